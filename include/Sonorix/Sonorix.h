@@ -1,0 +1,8 @@
+#ifndef SONORIX_H
+#define SONORIX_H
+
+/* Every family of functions. */
+
+#include <Sonorix/SonorixBase.h>
+
+#endif

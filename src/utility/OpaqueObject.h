@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+
+#include "Sonorix/SonorixBase.h"
+
+/// An object that applications hold by a serial number instead of a pointer. A number whose object has
+/// gone finds nothing. Looking one up takes constant time and no lock.
+class OpaqueObject {
+ public:
+  OpaqueObject(const OpaqueObject&) = delete;
+  OpaqueObject& operator=(const OpaqueObject&) = delete;
+
+  /// For the debug printers.
+  virtual void PrintObject(FILE* file) = 0;
+
+  /// The object as the class that the kind stands for, or null. See TOpaqueObject.
+  virtual void* As(const void* kind) = 0;
+
+  UInt32 SerialNumber() const { return mSerialNumber; }
+
+  /// The live object with that serial number, of whatever class, or null.
+  static OpaqueObject* FromOpaqueRef(UInt32 serialNumber);
+  /// The same for a reference in a pointer type; null for a value that is no 32-bit number.
+  static OpaqueObject* FromPointer(const void* reference) {
+    const auto value = reinterpret_cast<uintptr_t>(reference);
+    return value <= UINT32_MAX ? FromOpaqueRef(static_cast<UInt32>(value)) : nullptr;
+  }
+
+ protected:
+  OpaqueObject();
+  virtual ~OpaqueObject();
+
+ private:
+  UInt32 mSerialNumber;
+};
+
+/// Binds a class to its public reference type: class AudioConverter : public TOpaqueObject<AudioConverterRef, AudioConverter>.
+template <class Ref, class Class>
+class TOpaqueObject : public OpaqueObject {
+ public:
+  Ref GetRef() const { return reinterpret_cast<Ref>(static_cast<uintptr_t>(SerialNumber())); }
+
+  /// Null unless the reference names a live object of this very class.
+  static Class* FromRef(Ref ref) {
+    OpaqueObject* object = FromPointer(reinterpret_cast<const void*>(ref));
+    return object ? static_cast<Class*>(object->As(&sKind)) : nullptr;
+  }
+
+  void* As(const void* kind) override { return kind == &sKind ? static_cast<Class*>(this) : nullptr; }
+
+ private:
+  static inline char sKind = 0;  // only its address matters
+};
