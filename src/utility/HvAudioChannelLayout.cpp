@@ -130,9 +130,12 @@ bool HvAudioChannelLayout::operator==(const HvAudioChannelLayout& other) const {
 
 UInt32 HvAudioChannelLayout::NumberChannels(const AudioChannelLayout& layout) {
   switch (layout.layoutTag) {
-    case kChannelLayoutTag_UseDescriptions: return layout.numberChannelDescriptions;
-    case kChannelLayoutTag_UseBitmap: return std::popcount(layout.channelBitmap);
-    default: return layout.layoutTag & 0xFFFF;
+    case kChannelLayoutTag_UseDescriptions:
+      return layout.numberChannelDescriptions;
+    case kChannelLayoutTag_UseBitmap:
+      return std::popcount(layout.channelBitmap);
+    default:
+      return layout.layoutTag & 0xFFFF;
   }
 }
 

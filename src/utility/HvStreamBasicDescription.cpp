@@ -161,7 +161,9 @@ char* HvStreamBasicDescription::AsString(char* buffer, UInt32 size, bool brief) 
   bool interleaved = true;
   if (brief && IdentifyCommonPCMFormat(common, &interleaved) && common != kOther) {
     text.Add("%2d ch, %6.0f Hz, %s%s", static_cast<int>(channelsPerFrame), sampleRate, kCommonFormats[common].name,
-             channelsPerFrame < 2 ? "" : interleaved ? ", inter" : ", non-inter");
+             channelsPerFrame < 2 ? ""
+             : interleaved        ? ", inter"
+                                  : ", non-inter");
     return buffer;
   }
 

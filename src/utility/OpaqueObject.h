@@ -36,7 +36,8 @@ class OpaqueObject {
   UInt32 mSerialNumber;
 };
 
-/// Binds a class to its public reference type: class AudioConverter : public TOpaqueObject<AudioConverterRef, AudioConverter>.
+/// Binds a class to its public reference type: class AudioConverter : public TOpaqueObject<AudioConverterRef,
+/// AudioConverter>.
 template <class Ref, class Class>
 class TOpaqueObject : public OpaqueObject {
  public:

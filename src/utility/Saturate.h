@@ -23,5 +23,7 @@ constexpr Narrow ClipTo(Wide value) {
   static_assert(std::is_integral_v<Narrow> && std::is_integral_v<Wide> && std::is_signed_v<Wide>);
   constexpr auto kLowest = std::numeric_limits<Narrow>::min();
   constexpr auto kHighest = std::numeric_limits<Narrow>::max();
-  return value < static_cast<Wide>(kLowest) ? kLowest : value > static_cast<Wide>(kHighest) ? kHighest : static_cast<Narrow>(value);
+  return value < static_cast<Wide>(kLowest)    ? kLowest
+         : value > static_cast<Wide>(kHighest) ? kHighest
+                                               : static_cast<Narrow>(value);
 }
