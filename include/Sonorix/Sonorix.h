@@ -5,4 +5,6 @@
 
 #include <Sonorix/SonorixBase.h>
 
+#include <Sonorix/ID3Parser.h>
+
 #endif

@@ -162,6 +162,13 @@ typedef struct AudioFormatInfo {
   UInt32 magicCookieSize;
 } AudioFormatInfo;
 
+/* Which frames of a compressed recording are the recording: encoders add silence at both ends. */
+typedef struct AudioFilePacketTableInfo {
+  SInt64 validFrames; /* -1 when unknown */
+  SInt32 primingFrames;
+  SInt32 remainderFrames;
+} AudioFilePacketTableInfo;
+
 /* References of the object runtime (see Quillon/Quillon.h). */
 typedef const void* QLTypeRef;
 typedef const void* QLStringRef;
