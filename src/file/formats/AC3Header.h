@@ -5,7 +5,7 @@
 
 #include "Sonorix/SonorixBase.h"
 
-/// What the header of an AC-3 frame or a 'dac3' box says.
+/// Bytes of a frame that its header takes at most, and of a 'dac3' box.
 constexpr UInt32 kAC3HeaderSize = 10;
 constexpr UInt32 kAC3CookieSize = 11;
 

@@ -49,7 +49,8 @@ class ACMP4BitStreams {
   static OSStatus GetChannelLayoutTagFromDecoderConfig(const DecoderConfigDescr& config, UInt32& outTag);
   /// The number of channels that a program configuration lists.
   static UInt32 CalculateChannelConfiguration(const MP4AudioProgramConfig& program);
-  /// The channel configuration of a layout, or 0.
+  /// The layout of channel configuration 1 to 7, or 0, and the other way round.
+  static UInt32 GetChannelLayoutTagFromChannelConfig(UInt32 channelConfiguration);
   static UInt32 GetChannelConfigFromChannelLayoutTag(UInt32 layoutTag);
 };
 

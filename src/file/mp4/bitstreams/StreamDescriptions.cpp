@@ -221,9 +221,10 @@ OSStatus ACMP4BitStreams::DefaultPrimingFromDecoderConfig(const DecoderConfigDes
 }
 
 OSStatus ACMP4BitStreams::GetChannelLayoutTagFromDecoderConfig(const DecoderConfigDescr& config, UInt32& outTag) {
-  if (config.channelConfiguration > std::size(kNumberedLayouts)) return StatusCC("!dat");
   if (config.channelConfiguration != 0) {
-    outTag = kNumberedLayouts[config.channelConfiguration - 1];
+    const UInt32 tag = GetChannelLayoutTagFromChannelConfig(config.channelConfiguration);
+    if (tag == 0) return StatusCC("!dat");
+    outTag = tag;
     return kNoError;
   }
   const MP4AudioProgramConfig& program = config.programConfig;
@@ -243,6 +244,11 @@ UInt32 ACMP4BitStreams::CalculateChannelConfiguration(const MP4AudioProgramConfi
     for (UInt32 i = 0; i < elements->count; ++i) channels += elements->element[i].isPair ? 2 : 1;
   }
   return channels;
+}
+
+UInt32 ACMP4BitStreams::GetChannelLayoutTagFromChannelConfig(UInt32 channelConfiguration) {
+  const UInt32 index = channelConfiguration - 1;
+  return index < std::size(kNumberedLayouts) ? kNumberedLayouts[index] : 0;
 }
 
 UInt32 ACMP4BitStreams::GetChannelConfigFromChannelLayoutTag(UInt32 layoutTag) {
