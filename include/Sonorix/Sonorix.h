@@ -5,6 +5,9 @@
 
 #include <Sonorix/SonorixBase.h>
 
+#include <Sonorix/AudioCodec.h>
+#include <Sonorix/AudioComponent.h>
+#include <Sonorix/AudioUnit.h>
 #include <Sonorix/ID3Parser.h>
 
 #endif

@@ -1,0 +1,296 @@
+#ifndef SONORIX_AUDIOUNIT_H
+#define SONORIX_AUDIOUNIT_H
+
+/* Audio units: components that make, process or play sound. */
+
+#include <Sonorix/AudioComponent.h>
+
+typedef AudioComponentInstance AudioUnit;
+
+enum {
+  kComponentType_OutputUnit = 0x61756F75,          /* 'auou' */
+  kComponentType_MusicDevice = 0x61756D75,         /* 'aumu' */
+  kComponentType_MusicEffect = 0x61756D66,         /* 'aumf' */
+  kComponentType_FormatConverterUnit = 0x61756663, /* 'aufc' */
+  kComponentType_EffectUnit = 0x61756678,          /* 'aufx' */
+  kComponentType_MixerUnit = 0x61756D78,           /* 'aumx' */
+  kComponentType_PannerUnit = 0x6175706E,          /* 'aupn' */
+  kComponentType_OfflineEffectUnit = 0x61756F6C,   /* 'auol' */
+  kComponentType_GeneratorUnit = 0x6175676E,       /* 'augn' */
+
+  kComponentManufacturer_Quorvel = 0x7176726C /* 'qvrl': the units that come with the system */
+};
+
+/* Selectors of the methods that a unit's plug-in offers. Each serves the function named beside it. */
+typedef enum AudioUnitSelector {
+  kUnitSelector_Initialize = 1,
+  kUnitSelector_Uninitialize = 2,
+  kUnitSelector_GetPropertyInfo = 3,
+  kUnitSelector_GetProperty = 4,
+  kUnitSelector_SetProperty = 5,
+  kUnitSelector_GetParameter = 6,
+  kUnitSelector_SetParameter = 7,
+  kUnitSelector_Reset = 9,
+  kUnitSelector_AddPropertyListener = 10,
+  kUnitSelector_RemovePropertyListener = 11, /* whatever the client data; no function of its own */
+  kUnitSelector_Render = 14,
+  kUnitSelector_AddRenderNotify = 15,
+  kUnitSelector_RemoveRenderNotify = 16,
+  kUnitSelector_ScheduleParameters = 17,
+  kUnitSelector_RemovePropertyListenerWithUserData = 18,
+  kUnitSelector_ComplexRender = 19,
+  kUnitSelector_Process = 20,
+  kUnitSelector_ProcessMultiple = 21,
+  kUnitSelector_MIDIEvent = 257,
+  kUnitSelector_SysEx = 258,
+  kUnitSelector_PrepareInstrument = 259,
+  kUnitSelector_StartNote = 261,
+  kUnitSelector_StopNote = 262,
+  kUnitSelector_Start = 513, /* AudioOutputUnitStart */
+  kUnitSelector_Stop = 514   /* AudioOutputUnitStop */
+} AudioUnitSelector;
+
+/* A unit keeps its elements in scopes. The elements of the input and output scopes are its buses. */
+enum {
+  kUnitScope_Global = 0, /* always one element */
+  kUnitScope_Input = 1,
+  kUnitScope_Output = 2,
+  kUnitScope_Group = 3,
+  kUnitScope_Part = 4
+};
+
+typedef struct AudioUnitConnection {
+  AudioUnit sourceUnit; /* null disconnects */
+  UInt32 sourceOutput;
+  UInt32 destinationInput;
+} AudioUnitConnection;
+
+typedef struct AUPreset {
+  SInt32 presetNumber; /* below 0 for a preset that is the user's own */
+  QLStringRef presetName;
+} AUPreset;
+
+/* Channel counts that a unit accepts together. -1 is any count; -1 with -1 the same on both sides, with -2 any. */
+typedef struct AUChannelInfo {
+  SInt16 inputChannels;
+  SInt16 outputChannels;
+} AUChannelInfo;
+
+/* Gives or sees audio. As a source it fills the buffers; buffers without data may be given the source's own. */
+typedef OSStatus (*AURenderCallback)(void* clientData, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp,
+                                     UInt32 busNumber, UInt32 numberFrames, AudioBufferList* ioData);
+
+typedef struct AURenderCallbackRecord {
+  AURenderCallback procedure; /* null removes the callback */
+  void* clientData;
+} AURenderCallbackRecord;
+
+typedef void (*AudioUnitPropertyListener)(void* clientData, AudioUnit unit, UInt32 propertyID, UInt32 scope,
+                                          UInt32 element);
+
+typedef struct AudioUnitParameterInfo {
+  char name[52]; /* UTF-8, the name string cut to this room */
+  QLStringRef unitName;
+  UInt32 clumpID;
+  QLStringRef nameString;
+  UInt32 unit; /* kParameterUnit_... */
+  Float32 minimum;
+  Float32 maximum;
+  Float32 defaultValue;
+  UInt32 flags; /* kParameterFlag_... */
+} AudioUnitParameterInfo;
+
+enum {
+  kParameterUnit_Generic = 0,
+  kParameterUnit_Indexed = 1,
+  kParameterUnit_Boolean = 2,
+  kParameterUnit_Percent = 3,
+  kParameterUnit_Seconds = 4,
+  kParameterUnit_SampleFrames = 5,
+  kParameterUnit_Rate = 7,
+  kParameterUnit_Hertz = 8,
+  kParameterUnit_Cents = 9,
+  kParameterUnit_Decibels = 13,
+  kParameterUnit_LinearGain = 14,
+  kParameterUnit_Degrees = 15,
+  kParameterUnit_Pan = 18,
+  kParameterUnit_Meters = 19,
+  kParameterUnit_Octaves = 21,
+  kParameterUnit_Milliseconds = 24,
+  kParameterUnit_Custom = 26 /* named by unitName */
+};
+
+#define kParameterFlag_ReleaseName ((UInt32)0x00000010) /* the caller releases nameString */
+#define kParameterFlag_ReadOnlyMeter ((UInt32)0x00008000)
+#define kParameterFlag_DisplaySquareRoot ((UInt32)0x00010000)
+#define kParameterFlag_DisplayCubed ((UInt32)0x00030000)
+#define kParameterFlag_DisplayExponential ((UInt32)0x00050000)
+#define kParameterFlag_HasClump ((UInt32)0x00100000)
+#define kParameterFlag_ValuesHaveStrings ((UInt32)0x00200000)
+#define kParameterFlag_DisplayLogarithmic ((UInt32)0x00400000)
+#define kParameterFlag_HighResolution ((UInt32)0x00800000)
+#define kParameterFlag_NonRealTime ((UInt32)0x01000000)
+#define kParameterFlag_HasNameString ((UInt32)0x08000000)
+#define kParameterFlag_GlobalMeta ((UInt32)0x10000000)
+#define kParameterFlag_Readable ((UInt32)0x40000000)
+#define kParameterFlag_Writable ((UInt32)0x80000000)
+
+typedef struct AudioUnitParameterHistoryInfo {
+  Float32 updatesPerSecond;
+  Float32 historySeconds;
+} AudioUnitParameterHistoryInfo;
+
+enum { kParameterEvent_Immediate = 1, kParameterEvent_Ramped = 2 };
+
+/* A change of a parameter inside the next render. */
+typedef struct AudioUnitParameterEvent {
+  UInt32 scope;
+  UInt32 element;
+  UInt32 parameterID;
+  UInt32 eventType;
+  union {
+    struct {
+      UInt32 bufferOffset; /* frames */
+      Float32 value;
+    } immediate;
+    struct {
+      SInt32 startBufferOffset; /* frames; below 0 when the ramp began in an earlier render */
+      UInt32 durationInFrames;
+      Float32 startValue;
+      Float32 endValue;
+    } ramp;
+  } eventValues;
+} AudioUnitParameterEvent;
+
+enum {
+  kUnitProperty_ClassInfo = 0,                    /* QLPropertyListRef: the saved state */
+  kUnitProperty_Connection = 1,                   /* AudioUnitConnection */
+  kUnitProperty_SampleRate = 2,                   /* Float64 */
+  kUnitProperty_ParameterList = 3,                /* UInt32[] */
+  kUnitProperty_ParameterInfo = 4,                /* AudioUnitParameterInfo; the element is the parameter */
+  kUnitProperty_CPULoad = 6,                      /* Float32 */
+  kUnitProperty_StreamFormat = 8,                 /* AudioStreamBasicDescription */
+  kUnitProperty_ElementCount = 11,                /* UInt32 */
+  kUnitProperty_Latency = 12,                     /* Float64: seconds */
+  kUnitProperty_ChannelConfigurations = 13,       /* AUChannelInfo[] */
+  kUnitProperty_MaximumFramesPerSlice = 14,       /* UInt32 */
+  kUnitProperty_ParameterValueStrings = 16,       /* QLArrayRef; the element is the parameter */
+  kUnitProperty_ChannelLayout = 19,               /* AudioChannelLayout */
+  kUnitProperty_TailTime = 20,                    /* Float64: seconds */
+  kUnitProperty_Bypass = 21,                      /* UInt32 */
+  kUnitProperty_LastRenderError = 22,             /* OSStatus; reading it clears it */
+  kUnitProperty_RenderCallback = 23,              /* AURenderCallbackRecord */
+  kUnitProperty_FactoryPresets = 24,              /* QLArrayRef of AUPreset */
+  kUnitProperty_RenderQuality = 26,               /* UInt32: 0 to 127 */
+  kUnitProperty_InPlaceProcessing = 29,           /* UInt32 */
+  kUnitProperty_ElementName = 30,                 /* QLStringRef */
+  kUnitProperty_ChannelLayoutTags = 32,           /* UInt32[] */
+  kUnitProperty_PresentPreset = 36,               /* AUPreset */
+  kUnitProperty_ShouldAllocateBuffer = 51,        /* UInt32 */
+  kUnitProperty_ParameterHistoryInfo = 53,        /* AudioUnitParameterHistoryInfo; the element is the parameter */
+  kUnitProperty_LastRenderSampleTime = 0x6C727374 /* 'lrst', Float64 */
+};
+
+/* Bits of the action flags of render calls. */
+enum {
+  kRenderAction_PreRender = 0x4,        /* a notification before the render */
+  kRenderAction_PostRender = 0x8,       /* a notification after it */
+  kRenderAction_OutputIsSilence = 0x10, /* every sample is zero */
+  kRenderAction_PostRenderError = 0x100,
+  kRenderAction_DoNotCheckArguments = 0x200 /* of process calls, which are then trusted */
+};
+
+enum {
+  kUnitError_Initialized = -10849,
+  kUnitError_InvalidPropertyValue = -10851,
+  kUnitError_CannotDoInCurrentContext = -10863,
+  kUnitError_PropertyNotWritable = -10865,
+  kUnitError_InvalidScope = -10866,
+  kUnitError_Uninitialized = -10867,
+  kUnitError_FormatNotSupported = -10868,
+  kUnitError_TooManyFramesToProcess = -10874,
+  kUnitError_FailedInitialization = -10875,
+  kUnitError_NoConnection = -10876,
+  kUnitError_InvalidElement = -10877,
+  kUnitError_InvalidParameter = -10878,
+  kUnitError_InvalidProperty = -10879
+};
+
+typedef UInt32 NoteInstanceID;
+
+typedef struct MusicDeviceNoteControl {
+  UInt32 controlID;
+  Float32 value;
+} MusicDeviceNoteControl;
+
+typedef struct MusicDeviceNoteParams {
+  UInt32 argumentCount; /* pitch, velocity and the controls: at least 2 */
+  Float32 pitch;        /* MIDI key number with fraction */
+  Float32 velocity;
+  MusicDeviceNoteControl controls[1]; /* argumentCount - 2 of them */
+} MusicDeviceNoteParams;
+
+SONORIX_BEGIN
+
+SONORIX_EXPORT OSStatus AudioUnitInitialize(AudioUnit unit);
+SONORIX_EXPORT OSStatus AudioUnitUninitialize(AudioUnit unit);
+
+/* outSize and outWritable may be null. */
+SONORIX_EXPORT OSStatus AudioUnitGetPropertyInfo(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
+                                                 UInt32* outSize, Boolean* outWritable);
+/* Without data only the size is given. A smaller buffer receives the beginning of the value. */
+SONORIX_EXPORT OSStatus AudioUnitGetProperty(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
+                                             void* outData, UInt32* ioSize);
+/* Neither data nor size: removes the value. */
+SONORIX_EXPORT OSStatus AudioUnitSetProperty(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
+                                             const void* data, UInt32 size);
+SONORIX_EXPORT OSStatus AudioUnitAddPropertyListener(AudioUnit unit, UInt32 propertyID,
+                                                     AudioUnitPropertyListener listener, void* clientData);
+SONORIX_EXPORT OSStatus AudioUnitRemovePropertyListenerWithUserData(AudioUnit unit, UInt32 propertyID,
+                                                                    AudioUnitPropertyListener listener,
+                                                                    void* clientData);
+
+/* The procedure is called before and after every render, on the rendering thread. */
+SONORIX_EXPORT OSStatus AudioUnitAddRenderNotify(AudioUnit unit, AURenderCallback procedure, void* clientData);
+SONORIX_EXPORT OSStatus AudioUnitRemoveRenderNotify(AudioUnit unit, AURenderCallback procedure, void* clientData);
+
+SONORIX_EXPORT OSStatus AudioUnitGetParameter(AudioUnit unit, UInt32 parameterID, UInt32 scope, UInt32 element,
+                                              Float32* outValue);
+SONORIX_EXPORT OSStatus AudioUnitSetParameter(AudioUnit unit, UInt32 parameterID, UInt32 scope, UInt32 element,
+                                              Float32 value, UInt32 bufferOffsetInFrames);
+/* From the rendering thread or between renders. */
+SONORIX_EXPORT OSStatus AudioUnitScheduleParameters(AudioUnit unit, const AudioUnitParameterEvent* events,
+                                                    UInt32 numberEvents);
+
+SONORIX_EXPORT OSStatus AudioUnitReset(AudioUnit unit, UInt32 scope, UInt32 element);
+
+/* ioActionFlags may be null. Buffers without data are pointed at the unit's own until its next render. */
+SONORIX_EXPORT OSStatus AudioUnitRender(AudioUnit unit, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp,
+                                        UInt32 outputBus, UInt32 numberFrames, AudioBufferList* ioData);
+SONORIX_EXPORT OSStatus AudioUnitComplexRender(AudioUnit unit, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp,
+                                               UInt32 outputBus, UInt32 numberPackets, UInt32* outNumberPackets,
+                                               AudioStreamPacketDescription* outPacketDescriptions,
+                                               AudioBufferList* ioData, void* outMetadata, UInt32* outMetadataSize);
+/* In place. */
+SONORIX_EXPORT OSStatus AudioUnitProcess(AudioUnit unit, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp,
+                                         UInt32 numberFrames, AudioBufferList* ioData);
+SONORIX_EXPORT OSStatus AudioUnitProcessMultiple(AudioUnit unit, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp,
+                                                 UInt32 numberFrames, UInt32 numberInputLists,
+                                                 const AudioBufferList** inputLists, UInt32 numberOutputLists,
+                                                 AudioBufferList** ioOutputLists);
+
+SONORIX_EXPORT OSStatus AudioOutputUnitStart(AudioUnit unit);
+SONORIX_EXPORT OSStatus AudioOutputUnitStop(AudioUnit unit);
+
+SONORIX_EXPORT OSStatus MusicDeviceMIDIEvent(AudioUnit unit, UInt32 status, UInt32 data1, UInt32 data2,
+                                             UInt32 offsetSampleFrame);
+SONORIX_EXPORT OSStatus MusicDeviceSysEx(AudioUnit unit, const UInt8* data, UInt32 length);
+SONORIX_EXPORT OSStatus MusicDeviceStartNote(AudioUnit unit, UInt32 instrumentID, UInt32 groupID,
+                                             NoteInstanceID* outNoteInstanceID, UInt32 offsetSampleFrame,
+                                             const MusicDeviceNoteParams* parameters);
+SONORIX_EXPORT OSStatus MusicDeviceStopNote(AudioUnit unit, UInt32 groupID, NoteInstanceID noteInstanceID,
+                                            UInt32 offsetSampleFrame);
+
+SONORIX_END
+
+#endif
