@@ -189,7 +189,8 @@ bool MP4Parser_PacketProvider::GetPacketTableInfo(AudioFilePacketTableInfo& info
   const UInt64 priming = std::min<UInt64>({mGaplessEdit->mediaTime, totalFrames, std::numeric_limits<SInt32>::max()});
   UInt64 validFrames = totalFrames - priming;
   UInt64 remainder = 0;
-  if (movieTimeScale != 0) {
+  // Fragmented files leave the duration open.
+  if (movieTimeScale != 0 && mGaplessEdit->segmentDuration != 0) {
     const Float64 editFrames =
         static_cast<Float64>(mGaplessEdit->segmentDuration) * mDescription.format.sampleRate / movieTimeScale;
     const UInt64 edited = std::min(SaturateTo<UInt64>(editFrames), validFrames);

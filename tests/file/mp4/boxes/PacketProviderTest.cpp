@@ -59,6 +59,13 @@ TEST_P(Muxers, PacketsLieWhereTheFileSays) {
   EXPECT_EQ(track.GetNumBytes(), bytes);
   EXPECT_THROW(track.Packets().Find(packet), OSStatus);
 
+  const auto header = FindMP4Box(file, {FourCC("moov"), FourCC("mvhd")});
+  AudioFilePacketTableInfo info;
+  if (track.GetPacketTableInfo(info, MP4MovieHeaderBox::Read(header.value()).timeScale)) {
+    EXPECT_EQ(info.primingFrames, 1024);
+    EXPECT_EQ(info.validFrames, 3 * 48000);
+  }
+
   // Runs cover the track without a gap, and each lies in one piece.
   for (UInt64 start = 0; start < packet;) {
     const auto run = track.Packets().FindRun(start, 7);
