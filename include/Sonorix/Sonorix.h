@@ -7,6 +7,7 @@
 
 #include <Sonorix/AudioCodec.h>
 #include <Sonorix/AudioComponent.h>
+#include <Sonorix/AudioConverter.h>
 #include <Sonorix/AudioUnit.h>
 #include <Sonorix/ID3Parser.h>
 

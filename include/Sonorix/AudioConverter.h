@@ -1,0 +1,118 @@
+#ifndef SONORIX_AUDIOCONVERTER_H
+#define SONORIX_AUDIOCONVERTER_H
+
+/* Converters: from any linear-PCM layout to any other, and to and from compressed formats. One thread at a time
+   uses a converter. */
+
+#include <Sonorix/SonorixBase.h>
+
+typedef struct OpaqueAudioConverter* AudioConverterRef;
+
+/* Supplies input. In: the packets wanted and a list with the source format's buffers, all empty. Out: the packets
+   there are, which may be fewer or more, and the buffers pointing at them; no packets end the input. The data stays
+   valid until the call that asked for it returns. A compressed source with packets of varying size also needs their
+   descriptions. Inside the procedure its converter refuses to convert, to change shape or to be disposed of. */
+typedef OSStatus (*AudioConverterInputProc)(AudioConverterRef converter, UInt32* ioPackets, AudioBufferList* ioData,
+                                            AudioStreamPacketDescription** outPacketDescriptions, void* clientData);
+
+typedef struct AudioConverterPrimeInfo {
+  UInt32 leadingFrames;
+  UInt32 trailingFrames;
+} AudioConverterPrimeInfo;
+
+enum {
+  kConverterProperty_SourceFormat = 0x61636964,        /* 'acid', AudioStreamBasicDescription */
+  kConverterProperty_DestinationFormat = 0x61636F64,   /* 'acod', AudioStreamBasicDescription */
+  kConverterProperty_InputChannelLayout = 0x69636C20,  /* 'icl ', AudioChannelLayout */
+  kConverterProperty_OutputChannelLayout = 0x6F636C20, /* 'ocl ', AudioChannelLayout */
+  kConverterProperty_ChannelMap = 0x63686D70, /* 'chmp', SInt32[]: an input channel for each output channel, or -1 */
+  kConverterProperty_Downmix = 0x646D6978,    /* 'dmix', UInt32: mix channels where their numbers differ */
+  kConverterProperty_SampleRateQuality = 0x73726371,       /* 'srcq', UInt32: 0 to 127 */
+  kConverterProperty_SampleRateInitialPhase = 0x73726370,  /* 'srcp', Float64: from 0, below 1 */
+  kConverterProperty_PrimeMethod = 0x70726D6D,             /* 'prmm', UInt32: kConverterPrimeMethod_... */
+  kConverterProperty_PrimeInfo = 0x7072696D,               /* 'prim', AudioConverterPrimeInfo */
+  kConverterProperty_MinimumInputSize = 0x6D696273,        /* 'mibs', UInt32: bytes */
+  kConverterProperty_MinimumOutputSize = 0x6D6F6273,       /* 'mobs', UInt32: bytes */
+  kConverterProperty_MaximumInputSize = 0x78696273,        /* 'xibs', UInt32: bytes */
+  kConverterProperty_MaximumInputPacketSize = 0x78697073,  /* 'xips', UInt32: bytes */
+  kConverterProperty_MaximumOutputPacketSize = 0x786F7073, /* 'xops', UInt32: bytes */
+  kConverterProperty_InputSizeForOutputSize = 0x63696273,  /* 'cibs', UInt32: output bytes in, input bytes out */
+  kConverterProperty_OutputSizeForInputSize = 0x636F6273,  /* 'cobs', UInt32: input bytes in, output bytes out */
+  kConverterProperty_Settings = 0x61637073,      /* 'acps', QLArrayRef of a dictionary for each step that has some */
+  kConverterProperty_BitDepthHint = 0x61636264,  /* 'acbd', UInt32: of the source of an encoder */
+  kConverterProperty_DecoderCookie = 0x646D6763, /* 'dmgc', bytes */
+  kConverterProperty_EncoderCookie = 0x636D6763, /* 'cmgc', bytes */
+  kConverterProperty_BitRate = 0x62726174,       /* 'brat', UInt32 */
+  kConverterProperty_CodecQuality = 0x63647175,  /* 'cdqu', UInt32 */
+  kConverterProperty_FormatList = 0x666C7374,    /* 'flst', AudioFormatListItem[] */
+  kConverterProperty_ApplicableBitRates = 0x61656272,      /* 'aebr', AudioValueRange[] */
+  kConverterProperty_AvailableBitRates = 0x76656272,       /* 'vebr', AudioValueRange[] */
+  kConverterProperty_ApplicableSampleRates = 0x61657372,   /* 'aesr', AudioValueRange[] */
+  kConverterProperty_AvailableSampleRates = 0x76657372,    /* 'vesr', AudioValueRange[] */
+  kConverterProperty_AvailableChannelLayouts = 0x6165636C, /* 'aecl', UInt32[]: layout tags */
+  kConverterProperty_EncoderSampleRate = 0x616A7372,       /* 'ajsr', Float64 */
+  kConverterProperty_DitherAlgorithm = 0x64697468,         /* 'dith', UInt32: set in the media server only */
+  kConverterProperty_DitherBitDepth = 0x64626974           /* 'dbit', UInt32: set in the media server only */
+};
+
+/* What a rate converter's filter reads before the first frame and after the last one. */
+enum {
+  kConverterPrimeMethod_Pre = 0,    /* frames that the caller gives */
+  kConverterPrimeMethod_Normal = 1, /* silence */
+  kConverterPrimeMethod_None = 2    /* silence, with the output late by the filter's delay */
+};
+
+enum {
+  kConverterError_FormatNotSupported = 0x666D743F,    /* 'fmt?' */
+  kConverterError_OperationNotSupported = 0x6F703F3F, /* 'op??': not by this converter, or not now */
+  kConverterError_PropertyNotSupported = 0x70726F70,  /* 'prop' */
+  kConverterError_InvalidInputSize = 0x696E737A,      /* 'insz' */
+  kConverterError_InvalidOutputSize = 0x6F74737A,     /* 'otsz' */
+  kConverterError_BadPropertySize = 0x2173697A,       /* '!siz' */
+  kConverterError_InputRateOutOfRange = 0x21697372,   /* '!isr' */
+  kConverterError_OutputRateOutOfRange = 0x216F7372,  /* '!osr' */
+  kConverterError_BadBitDepth = 0x21626470,           /* '!bdp' */
+  kConverterError_Unspecified = 0x77686174            /* 'what' */
+};
+
+SONORIX_BEGIN
+
+SONORIX_EXPORT OSStatus AudioConverterNew(const AudioStreamBasicDescription* source,
+                                          const AudioStreamBasicDescription* destination,
+                                          AudioConverterRef* outConverter);
+/* The classes are codecs in order of preference. */
+SONORIX_EXPORT OSStatus AudioConverterNewSpecific(const AudioStreamBasicDescription* source,
+                                                  const AudioStreamBasicDescription* destination, UInt32 numberClasses,
+                                                  const AudioClassDescription* classes,
+                                                  AudioConverterRef* outConverter);
+SONORIX_EXPORT OSStatus AudioConverterDispose(AudioConverterRef converter);
+/* Forgets the input so far, to start with another stream. */
+SONORIX_EXPORT OSStatus AudioConverterReset(AudioConverterRef converter);
+
+/* outSize and outWritable may be null. */
+SONORIX_EXPORT OSStatus AudioConverterGetPropertyInfo(AudioConverterRef converter, UInt32 propertyID, UInt32* outSize,
+                                                      Boolean* outWritable);
+SONORIX_EXPORT OSStatus AudioConverterGetProperty(AudioConverterRef converter, UInt32 propertyID, UInt32* ioSize,
+                                                  void* outValue);
+SONORIX_EXPORT OSStatus AudioConverterSetProperty(AudioConverterRef converter, UInt32 propertyID, UInt32 size,
+                                                  const void* value);
+
+/* Converts until the packets asked for are there, the buffers are full or the input ends. Then the packet count and
+   the byte sizes say what was written; no packets is the end. The descriptions may be null. */
+SONORIX_EXPORT OSStatus AudioConverterFillComplexBuffer(AudioConverterRef converter, AudioConverterInputProc inputProc,
+                                                        void* clientData, UInt32* ioPackets, AudioBufferList* ioOutput,
+                                                        AudioStreamPacketDescription* outPacketDescriptions);
+/* One interleaved block, where packets have a constant size on both sides. */
+SONORIX_EXPORT OSStatus AudioConverterConvertBuffer(AudioConverterRef converter, UInt32 inputSize, const void* input,
+                                                    UInt32* ioOutputSize, void* output);
+/* One block to as many frames: linear PCM without a change of sample rate. */
+SONORIX_EXPORT OSStatus AudioConverterConvertComplexBuffer(AudioConverterRef converter, UInt32 numberFrames,
+                                                           const AudioBufferList* input, AudioBufferList* output);
+
+/* For codecs that run in hardware. */
+SONORIX_EXPORT OSStatus AudioConverterAcquireHardwareCodec(AudioConverterRef converter);
+SONORIX_EXPORT OSStatus AudioConverterReleaseHardwareCodec(AudioConverterRef converter);
+
+SONORIX_END
+
+#endif

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "AudioConverter/BufferedAudioConverter.h"
+#include "AudioConverter/PropertyTable.h"
+
+/// A step whose packets have a constant size on both sides and that gives a packet for each one it takes.
+class CBRConverter : public BufferedAudioConverter {
+ public:
+  using BufferedAudioConverter::BufferedAudioConverter;
+
+  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) override;
+  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
+
+ protected:
+  /// Converts that many frames from the start of the input buffers to the start of the output buffers.
+  virtual void ConvertBufferList(UInt32 frames, const AudioBufferList& input, const AudioBufferList& output) = 0;
+
+ private:
+  OSStatus RenderOutput(UInt32& ioPackets, const AudioBufferList& output) final;
+
+  static const PropertyRow<CBRConverter> kProperties[];
+};
+
+/// The only step of a chain whose two formats are the same.
+class BlockCopyConverter : public CBRConverter {
+ public:
+  using CBRConverter::CBRConverter;
+
+  const char* ConverterName() const override { return "BlockCopyConverter"; }
+  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
+
+ private:
+  void ConvertBufferList(UInt32 frames, const AudioBufferList& input, const AudioBufferList& output) override;
+};
