@@ -10,14 +10,35 @@ size_t MP4PacketIndex::AddSizes(ByteReader& sizes, size_t count, size_t stride) 
   if (count == 0) return first;
   const ByteSpan bytes = sizes.Bytes(UInt64{count - 1} * stride + 4);
   if (first + count > std::numeric_limits<UInt32>::max()) throw kMemoryFullError;
-  mSizes.resize(first + count);
-  for (size_t i = 0; i < count; ++i) {
-    const UInt32 size = LoadBig<UInt32>(&bytes[i * stride]);
-    if ((first + i) % kSumInterval == 0) mSums.push_back(mSizeSum);
-    mSizes[first + i] = size;
-    mSizeSum += size;
-  }
+  mSizes.reserve(first + count);
+  for (size_t i = 0; i < count; ++i) PushSize(LoadBig<UInt32>(&bytes[i * stride]));
   return first;
+}
+
+void MP4PacketIndex::PushSize(UInt32 size) {
+  if (mSizes.size() % kSumInterval == 0) mSums.push_back(mSizeSum);
+  mSizes.push_back(size);
+  mSizeSum += size;
+}
+
+void MP4PacketIndex::AddPacket(UInt64 offset, UInt32 size) {
+  const size_t firstSize = mSizes.size();
+  PushSize(size);
+  mLargestPacket = std::max(mLargestPacket, size);
+  if (!mChunks.empty() && mChunks.back().packetSize == 0) {
+    const Chunk& last = mChunks.back();
+    const UInt64 packets = mPacketCount - last.firstPacket;
+    if (last.firstSize + packets == firstSize && last.offset + BytesOf(last, packets) == offset) {
+      mPacketCount++;
+      mByteCount += size;
+      return;
+    }
+  }
+  Append({mPacketCount, offset, 0, static_cast<UInt32>(firstSize)}, 1, size);
+}
+
+void MP4PacketIndex::Shift(SInt64 distance) {
+  for (Chunk& chunk : mChunks) chunk.offset += distance;
 }
 
 void MP4PacketIndex::AddChunk(UInt64 offset, UInt64 packets, UInt32 packetSize, UInt64 fileSize) {

@@ -23,6 +23,10 @@ class MP4PacketIndex {
 
   /// Keeps the sizes of packets for chunks added later; the result names the first of them.
   size_t AddSizes(ByteReader& sizes, size_t count, size_t stride = 4);
+  /// Appends one packet. Packets that lie back to back share a chunk.
+  void AddPacket(UInt64 offset, UInt32 size);
+  /// Moves all packets.
+  void Shift(SInt64 distance);
   /// Appends a chunk of packets of one size. Packets that would pass the end of the file are left out.
   void AddChunk(UInt64 offset, UInt64 packets, UInt32 packetSize, UInt64 fileSize);
   /// The same with sizes from AddSizes.
@@ -50,6 +54,7 @@ class MP4PacketIndex {
   /// Bytes of the first packets of a chunk.
   UInt64 BytesOf(const Chunk& chunk, UInt64 packets) const;
   UInt64 SumBefore(size_t size) const;
+  void PushSize(UInt32 size);
   void Append(const Chunk& chunk, UInt64 packets, UInt64 bytes);
 
   std::vector<Chunk> mChunks;  // none is empty
