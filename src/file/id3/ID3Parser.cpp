@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 
+#include "file/id3/ID3Frame.h"
 #include "file/id3/ID3TagBase.h"
 #include "utility/OpaqueObject.h"
 
@@ -40,6 +41,8 @@ class ID3ParserHandle : public TOpaqueObject<ID3ParserID, ID3ParserHandle> {
   UInt32 CountFrames();
   /// Walks the tag as far as it must.
   ID3FrameInfo FindFrame(const ID3FrameSpecifier& specifier);
+  /// What the frame at an offset says; nothing when it is malformed.
+  std::vector<ID3Field> ReadFrame(UInt32 offset) const;
 
  private:
   class Delivery;
@@ -106,6 +109,18 @@ ID3FrameInfo ID3ParserHandle::FindFrame(const ID3FrameSpecifier& specifier) {
     if (i == frames.size()) throw OSStatus{kID3ParserError_NoSuchFrame};
     if ((frameID == 0 || frames[i].frameID == frameID) && skipped++ == specifier.index) return frames[i];
   }
+}
+
+std::vector<ID3Field> ID3ParserHandle::ReadFrame(UInt32 offset) const {
+  const std::span<const ID3FrameInfo> frames = mTag ? std::span(mTag->Frames()) : std::span(kV1Frames);
+  const auto info = std::ranges::lower_bound(frames, offset, {}, &ID3FrameInfo::offset);
+  if (info == frames.end() || info->offset != offset) throw OSStatus{kID3ParserError_NoSuchFrame};
+
+  const Delivery frame(*this, offset, info->frameSize);
+  if (frame.Bytes().size() < info->frameSize) return {};
+  const ByteSpan bytes = frame.Bytes().first(info->frameSize);
+  if (!mTag) return ReadID3V1Field(offset, bytes);
+  return ReadID3Frame(mTag->GetMajorVersion(), info->frameID, bytes.subspan(mTag->GetFrameHeaderSize()));
 }
 
 /// Records one more frame or finds the end of the tag.
@@ -219,4 +234,58 @@ OSStatus ID3ParserGetProperty(ID3ParserID ref, UInt32 specifierSize, const void*
 OSStatus ID3ParserClose(ID3ParserID ref) {
   delete ID3ParserHandle::FromRef(ref);
   return kNoError;
+}
+
+std::vector<std::pair<const char*, std::string>> ReadID3Info(ID3ParserID ref) {
+  struct InfoFrame {
+    UInt32 frameID;
+    const char* key;
+  };
+  constexpr InfoFrame kInfoFrames[] = {
+      {FourCC("TALB"), "album"},
+      {FourCC("TPE1"), "artist"},
+      {FourCC("TBPM"), "tempo"},
+      {FourCC("TKEY"), "key signature"},
+      {FourCC("TRCK"), "track number"},
+      {FourCC("TYER"), "year"},
+      {FourCC("TCOM"), "composer"},
+      {FourCC("TEXT"), "lyricist"},
+      {FourCC("TIT2"), "title"},
+      {FourCC("TCOP"), "copyright"},
+      {FourCC("TENC"), "encoding application"},
+      {FourCC("TCON"), "genre"},
+  };
+  std::vector<std::pair<const char*, std::string>> info;
+  ID3ParserHandle* parser = ID3ParserHandle::FromRef(ref);
+  if (!parser) return info;
+
+  const auto readFrame = [&](const ID3FrameSpecifier& specifier) -> std::vector<ID3Field> {
+    try {
+      return parser->ReadFrame(parser->FindFrame(specifier).offset);
+    } catch (OSStatus) {
+      return {};
+    }
+  };
+  const auto textOf = [](const std::vector<ID3Field>& fields, std::string_view key) {
+    for (const ID3Field& field : fields) {
+      const auto* text = std::get_if<std::string>(&field.value);
+      if (text && key == (field.key ? field.key : "")) return *text;
+    }
+    return std::string();
+  };
+
+  for (const auto& [frameID, key] : kInfoFrames) {
+    std::string text = textOf(readFrame({frameID, 0}), "");
+    if (!text.empty()) info.emplace_back(key, std::move(text));
+  }
+  // Media stores keep data of their own in comments.
+  for (UInt32 i = 0;; ++i) {
+    const std::vector<ID3Field> comment = readFrame({FourCC("COMM"), i});
+    if (comment.empty()) break;
+    if (textOf(comment, "identifier").starts_with("Orbx")) continue;
+    std::string text = textOf(comment, "text");
+    if (!text.empty()) info.emplace_back("comments", std::move(text));
+    break;
+  }
+  return info;
 }

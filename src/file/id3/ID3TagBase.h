@@ -26,10 +26,9 @@ class ID3TagBase {
 
   /// The tag's first kTagHeaderSize bytes are copied.
   explicit ID3TagBase(const void* tagHeader);
-  virtual ~ID3TagBase() = default;
 
   /// False when this is no tag or too small for a frame. Comes before everything else.
-  virtual bool Init();
+  bool Init();
 
   bool IsValid() const { return mIsValid; }
   /// No further frame can follow.
@@ -56,9 +55,6 @@ class ID3TagBase {
   OSStatus ProvideFrameData(const void* bytes, UInt32 length, UInt32 offset, UInt32* outFrameSize,
                             bool useStoredSize = false);
   OSStatus GetFrameInfoByOffset(UInt32 offset, ID3FrameInfo* outInfo) const;
-  /// Converts a whole recorded frame into a new object that the caller releases. 0 with null when its contents
-  /// are malformed, -1 when no such frame is recorded.
-  OSStatus CopyFrameData(const void* bytes, UInt32 length, UInt32 offset, QLTypeRef* outObject) const;
 
  private:
   std::array<UInt8, kTagHeaderSize> mTagHeader;

@@ -140,7 +140,8 @@ OSStatus ACMP4BitStreams::ASBDFromDecoderConfig(const DecoderConfigDescr& config
   const OSStatus layoutStatus = GetChannelLayoutTagFromDecoderConfig(config, layoutTag);
   const UInt32 channels = layoutTag & 0xFFFF;
 
-  if (config.extensionAudioObjectType == 0) {
+  const bool saysNoSBR = config.extensionAudioObjectType == MP4AudioObjectType::kSBR && config.sbrPresentFlag == 0;
+  if (config.extensionAudioObjectType == 0 || saysNoSBR) {
     description = {};
     switch (config.audioObjectType) {
       case 2:

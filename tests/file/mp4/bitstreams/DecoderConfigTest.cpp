@@ -69,6 +69,8 @@ INSTANTIATE_TEST_SUITE_P(
     Streams, SpecificInfo,
     testing::Values(
         StreamCase{"LowComplexity", {5, 2, 0x12, 0x10}, 0, FourCC("aac "), 44100, 1024, 0x650002, 2, 2112},
+        StreamCase{
+            "WithoutSBR", {5, 5, 0x12, 0x10, 0x56, 0xE5, 0x00}, 0, FourCC("aac "), 44100, 1024, 0x650002, 2, 2112},
         StreamCase{"ShortFrames", {5, 2, 0x12, 0x14}, 0, FourCC("aac "), 44100, 960, 0x650002, 2, 2112},
         StreamCase{
             "ExplicitRate", {5, 5, 0x17, 0x80, 0x03, 0xE8, 0x10}, 0, FourCC("aac "), 2000, 1024, 0x650002, 2, 2112},
