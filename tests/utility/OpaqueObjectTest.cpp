@@ -9,7 +9,7 @@
 
 namespace {
 
-struct Apple : TOpaqueObject<struct OpaqueApple*, Apple> {
+struct Plum : TOpaqueObject<struct OpaquePlum*, Plum> {
   void PrintObject(FILE*) override {}
 };
 struct Pear : TOpaqueObject<struct OpaquePear*, Pear> {
@@ -17,40 +17,40 @@ struct Pear : TOpaqueObject<struct OpaquePear*, Pear> {
 };
 
 TEST(OpaqueObject, ReferenceFindsOnlyItsLiveObjectOfItsClass) {
-  auto apple = std::make_unique<Apple>();
-  const auto ref = apple->GetRef();
-  EXPECT_EQ(Apple::FromRef(ref), apple.get());
+  auto plum = std::make_unique<Plum>();
+  const auto ref = plum->GetRef();
+  EXPECT_EQ(Plum::FromRef(ref), plum.get());
   EXPECT_EQ(Pear::FromRef(reinterpret_cast<OpaquePear*>(ref)), nullptr);
-  EXPECT_EQ(Apple::FromRef(reinterpret_cast<OpaqueApple*>(apple.get())), nullptr);
-  EXPECT_EQ(Apple::FromRef(nullptr), nullptr);
+  EXPECT_EQ(Plum::FromRef(reinterpret_cast<OpaquePlum*>(plum.get())), nullptr);
+  EXPECT_EQ(Plum::FromRef(nullptr), nullptr);
 
-  apple.reset();
-  EXPECT_EQ(Apple::FromRef(ref), nullptr);
+  plum.reset();
+  EXPECT_EQ(Plum::FromRef(ref), nullptr);
 }
 
 TEST(OpaqueObject, StaleReferencesFindNothingAfterTheirRangeWasUsedAgain) {
-  std::vector<OpaqueApple*> stale;
+  std::vector<OpaquePlum*> stale;
   for (int round = 0; round < 20; ++round) {
-    std::vector<std::unique_ptr<Apple>> apples;
-    for (int i = 0; i < 500; ++i) apples.push_back(std::make_unique<Apple>());
-    for (const auto& apple : apples) ASSERT_EQ(Apple::FromRef(apple->GetRef()), apple.get());
-    for (auto* ref : stale) ASSERT_EQ(Apple::FromRef(ref), nullptr);
-    for (const auto& apple : apples) stale.push_back(apple->GetRef());
+    std::vector<std::unique_ptr<Plum>> plums;
+    for (int i = 0; i < 500; ++i) plums.push_back(std::make_unique<Plum>());
+    for (const auto& plum : plums) ASSERT_EQ(Plum::FromRef(plum->GetRef()), plum.get());
+    for (auto* ref : stale) ASSERT_EQ(Plum::FromRef(ref), nullptr);
+    for (const auto& plum : plums) stale.push_back(plum->GetRef());
   }
 }
 
 TEST(OpaqueObjectThreads, LookUpsRunBesideRegistration) {
-  const Apple kept;
+  const Plum kept;
   std::atomic<bool> done = false;
   std::thread reader([&] {
-    while (!done) ASSERT_EQ(Apple::FromRef(kept.GetRef()), &kept);
+    while (!done) ASSERT_EQ(Plum::FromRef(kept.GetRef()), &kept);
   });
   std::vector<std::thread> makers;
   for (int i = 0; i < 3; ++i) {
     makers.emplace_back([] {
       for (int n = 0; n < 5000; ++n) {
-        const Apple apple;
-        ASSERT_EQ(Apple::FromRef(apple.GetRef()), &apple);
+        const Plum plum;
+        ASSERT_EQ(Plum::FromRef(plum.GetRef()), &plum);
       }
     });
   }
