@@ -1,0 +1,200 @@
+// Finding the packets of long compressed recordings, beside libavformat.
+
+#include <benchmark/benchmark.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <random>
+#include <string>
+
+#include "file/formats/MPEGFrameFinder.h"
+#include "file/mp4/bitstreams/MP4ESDStream.h"
+#include "file/mp4/boxes/MP4PacketProvider.h"
+#include "file/mp4/boxes/NUMovieBox.h"
+#include "utility/ByteWriter.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+namespace {
+
+/// A temporary file that starts with some bytes. The rest are zeros.
+class Recording {
+ public:
+  Recording(ByteSpan start, UInt64 size) : mPath("/tmp/sonorix-bench-XXXXXX"), mFile(mkstemp(mPath.data())) {
+    if (ftruncate(mFile, static_cast<off_t>(size)) != 0) std::abort();
+    if (pwrite(mFile, start.data(), start.size(), 0) != static_cast<ssize_t>(start.size())) std::abort();
+  }
+  ~Recording() {
+    close(mFile);
+    unlink(mPath.c_str());
+  }
+
+  UInt64 Size() const { return static_cast<UInt64>(lseek(mFile, 0, SEEK_END)); }
+  size_t Read(UInt64 position, std::span<UInt8> buffer) const {
+    return static_cast<size_t>(std::max<ssize_t>(pread(mFile, buffer.data(), buffer.size(), position), 0));
+  }
+  AVFormatContext* OpenWithPeer() const {
+    AVFormatContext* context = nullptr;
+    if (avformat_open_input(&context, mPath.c_str(), nullptr, nullptr) != 0) std::abort();
+    return context;
+  }
+
+ private:
+  std::string mPath;
+  int mFile;
+};
+
+Recording MakeTwoHoursOfMP3() {
+  std::mt19937 random(1);
+  ByteWriter stream;
+  for (int frame = 0; frame < 2 * 3600 * 44100 / 1152; ++frame) {
+    const UInt32 header = 0xFFFB0064 | (9 + random() % 4) << 12;  // 128 to 224 kbit/s
+    MPEGPacketDesc desc;
+    ParseMPEGSyncWord(header, desc);
+    stream.Be32(header);
+    stream.Zeros(desc.frameSize - 4);
+  }
+  return Recording(stream.Span(), stream.Size());
+}
+
+Recording MakeTenHoursOfM4A() {
+  std::vector<UInt8> esds;
+  MP4ESDStream::writeESDS({.objectTypeIndication = DecoderConfigDescr::kMPEG4Audio,
+                           .streamType = DecoderConfigDescr::kAudioStream,
+                           .audioObjectType = {MP4AudioObjectType::kAACLC},
+                           .samplingFrequency = MP4SampleRate(44100),
+                           .channelConfiguration = 2},
+                          esds);
+  ByteWriter entry;
+  const auto esdsBoxSize = static_cast<UInt32>(esds.size() + 12);
+  entry.Be32(36 + esdsBoxSize);
+  entry.Be32(FourCC("mp4a"));
+  entry.Zeros(6);
+  entry.Be16(1);
+  entry.Zeros(8);
+  entry.Be16(2);
+  entry.Be16(16);
+  entry.Zeros(4);
+  entry.Be32(44100u << 16);
+  entry.Be32(esdsBoxSize);
+  entry.Be32(FourCC("esds"));
+  entry.Zeros(4);
+  entry.Bytes(esds);
+
+  constexpr UInt32 kPackets = 10 * 3600 * 44100 / 1024;
+  constexpr UInt64 kDataOffset = 16 << 20;
+  std::mt19937 random(1);
+  NUMovieBox movie(0);
+  UInt64 end = kDataOffset;
+  for (UInt32 packet = 0; packet < kPackets; ++packet) {
+    const UInt32 size = 200 + random() % 300;
+    movie.AddPacket(end, size, 1024);
+    end += size;
+  }
+  ByteWriter file;
+  file.Be32(24);
+  file.Bytes("ftypM4A \0\0\0\0M4A mp42", 20);
+  file.Bytes(movie.Serialize({.timeScale = 44100,
+                              .duration = movie.GetTotalFrames(),
+                              .sampleRate = 44100,
+                              .packetsPerChunk = 22,
+                              .sampleEntry = entry.Span()}));
+  file.Be32(static_cast<UInt32>(end - file.Size()));
+  file.Be32(FourCC("mdat"));
+  return Recording(file.Span(), end);
+}
+
+const Recording& TwoHoursOfMP3() {
+  static const Recording recording = MakeTwoHoursOfMP3();
+  return recording;
+}
+const Recording& TenHoursOfM4A() {
+  static const Recording recording = MakeTenHoursOfM4A();
+  return recording;
+}
+
+void CountMP3Packets(benchmark::State& state) {
+  const Recording& recording = TwoHoursOfMP3();
+  for (auto _ : state) {
+    MPEGFrameFinder finder([&](UInt64 position, std::span<UInt8> buffer) { return recording.Read(position, buffer); },
+                           recording.Size());
+    const MPEGFrame first = finder.FindFirstFrame(0);
+    MPEGPacketScan scan(finder, first, first.position);
+    UInt64 packets = 0;
+    while (scan.Next()) ++packets;
+    state.counters["packets"] = static_cast<double>(packets);
+  }
+}
+BENCHMARK(CountMP3Packets)->Unit(benchmark::kMillisecond);
+
+void CountMP3PacketsWithPeer(benchmark::State& state) {
+  const Recording& recording = TwoHoursOfMP3();
+  AVPacket* packet = av_packet_alloc();
+  for (auto _ : state) {
+    AVFormatContext* context = recording.OpenWithPeer();
+    UInt64 packets = 0;
+    for (; av_read_frame(context, packet) >= 0; av_packet_unref(packet)) ++packets;
+    state.counters["packets"] = static_cast<double>(packets);
+    avformat_close_input(&context);
+  }
+  av_packet_free(&packet);
+}
+BENCHMARK(CountMP3PacketsWithPeer)->Unit(benchmark::kMillisecond);
+
+MP4Parser_PacketProvider OpenM4A(const Recording& recording) {
+  std::vector<UInt8> start(16 << 20);
+  recording.Read(0, start);
+  return MP4Parser_PacketProvider(FindMP4AudioTracks(*FindMP4Box(start, FourCC("moov"))).at(0), recording.Size());
+}
+
+void OpenTenHoursOfM4A(benchmark::State& state) {
+  const Recording& recording = TenHoursOfM4A();
+  for (auto _ : state) state.counters["packets"] = static_cast<double>(OpenM4A(recording).GetNumPackets());
+}
+BENCHMARK(OpenTenHoursOfM4A)->Unit(benchmark::kMillisecond);
+
+void OpenTenHoursOfM4AWithPeer(benchmark::State& state) {
+  const Recording& recording = TenHoursOfM4A();
+  for (auto _ : state) {
+    AVFormatContext* context = recording.OpenWithPeer();
+    state.counters["packets"] = static_cast<double>(context->streams[0]->nb_frames);
+    avformat_close_input(&context);
+  }
+}
+BENCHMARK(OpenTenHoursOfM4AWithPeer)->Unit(benchmark::kMillisecond);
+
+void ReadEightPacketsAnywhere(benchmark::State& state) {
+  const Recording& recording = TenHoursOfM4A();
+  const MP4Parser_PacketProvider track = OpenM4A(recording);
+  std::mt19937 random(1);
+  std::vector<UInt8> buffer(8 * track.GetMaximumPacketSize());
+  for (auto _ : state) {
+    UInt64 packet = random() % (track.GetNumPackets() - 8);
+    for (UInt64 left = 8; left > 0;) {
+      const auto run = track.Packets().FindRun(packet, left);
+      recording.Read(track.Packets().Find(packet).offset, std::span(buffer).first(run.bytes));
+      packet += run.packets;
+      left -= run.packets;
+    }
+  }
+}
+BENCHMARK(ReadEightPacketsAnywhere);
+
+void ReadEightPacketsAnywhereWithPeer(benchmark::State& state) {
+  const Recording& recording = TenHoursOfM4A();
+  AVFormatContext* context = recording.OpenWithPeer();
+  AVPacket* packet = av_packet_alloc();
+  std::mt19937 random(1);
+  for (auto _ : state) {
+    av_seek_frame(context, 0, static_cast<SInt64>(random() % (10 * 3600 * 43)) * 1024, AVSEEK_FLAG_BACKWARD);
+    for (int i = 0; i < 8 && av_read_frame(context, packet) >= 0; ++i) av_packet_unref(packet);
+  }
+  av_packet_free(&packet);
+  avformat_close_input(&context);
+}
+BENCHMARK(ReadEightPacketsAnywhereWithPeer);
+
+}  // namespace
