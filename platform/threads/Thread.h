@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+
+/// Names a thread for as long as the process lives; never reused, 0 for no thread.
+using ThreadID = uint64_t;
+
+/// Priorities of the system, from normal to the most urgent.
+inline constexpr uint32_t kThreadPriorityNormal = 31;
+inline constexpr uint32_t kThreadPriorityHighest = 63;
+
+extern constinit thread_local ThreadID tCurrentThread;
+ThreadID MakeCurrentThreadID();
+
+inline ThreadID CurrentThread() { return tCurrentThread ? tCurrentThread : MakeCurrentThreadID(); }
+
+/// Names the calling thread. Tools see the first 15 characters.
+void SetCurrentThreadName(const char* name);
+/// The whole name (up to 63 characters); "" when the thread has none.
+const char* CurrentThreadName();
+
+struct ThreadPolicy {
+  uint32_t priority = kThreadPriorityNormal;
+  bool fixed = false;           // leaves time-sharing
+  bool timeConstraint = false;  // has to finish work within each period
+};
+
+/// Applies the policy as far as the process may; a refusal is no error. Each thread sets its first policy
+/// itself; then others can change it. Threads that it starts begin with the normal policy.
+void SetThreadPolicy(ThreadID thread, const ThreadPolicy& policy);
+/// The priority that was asked for; the normal one for threads that never asked.
+uint32_t ThreadPriority(ThreadID thread);
