@@ -60,12 +60,19 @@ enum {
   kCodecProperty_OutputChannelLayout = 0x6F636C20,    /* 'ocl ', AudioChannelLayout */
   kCodecProperty_Quality = 0x73726371,                /* 'srcq', UInt32 */
   kCodecProperty_Settings = 0x61637320,               /* 'acs ', QLDictionaryRef */
-  kCodecProperty_FormatList = 0x6163666C,             /* 'acfl', AudioFormatInfo in, AudioFormatListItem[] out */
+  kCodecProperty_FormatInfo = 0x61636669,             /* 'acfi', AudioFormatInfo, its format completed */
+  kCodecProperty_FormatList = 0x6163666C,             /* 'acfl', CodecFormatListRequest in, AudioFormatListItem[] out */
   kCodecProperty_InputFormatsForOutput = 0x6966346F,  /* 'if4o', AudioStreamBasicDescription[], the first one in */
   kCodecProperty_OutputFormatsForInput = 0x6F663469,  /* 'of4i', AudioStreamBasicDescription[], the first one in */
   kCodecProperty_InputFormats = 0x69666D23,           /* 'ifm#', AudioStreamBasicDescription[] */
   kCodecProperty_OutputFormats = 0x6F666D23           /* 'ofm#', AudioStreamBasicDescription[] */
 };
+
+/* What a codec finds at the start of the buffer into which it writes its format list. */
+typedef struct CodecFormatListRequest {
+  UInt32 magicCookieSize;
+  const void* magicCookie;
+} CodecFormatListRequest;
 
 /* What a produce call reports beside its status. */
 enum {

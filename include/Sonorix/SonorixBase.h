@@ -89,9 +89,65 @@ typedef struct AudioBufferList {
 typedef struct AudioChannelDescription {
   UInt32 channelLabel;
   UInt32 channelFlags;
-  Float32 coordinates[3];
+  Float32 coordinates[3]; /* azimuth and elevation in degrees and distance, or x, y, z, as the flags say */
 } AudioChannelDescription;
 
+enum { kChannelFlag_Rectangular = 0x1, kChannelFlag_Spherical = 0x2, kChannelFlag_Meters = 0x4 };
+
+/* What a channel is for. Numbered discrete channels count from kChannelLabel_Discrete0. */
+typedef enum AudioChannelLabel {
+  kChannelLabel_Unused = 0,
+  kChannelLabel_Left = 1,
+  kChannelLabel_Right = 2,
+  kChannelLabel_Center = 3,
+  kChannelLabel_LFE = 4,
+  kChannelLabel_LeftSurround = 5,
+  kChannelLabel_RightSurround = 6,
+  kChannelLabel_LeftCenter = 7,
+  kChannelLabel_RightCenter = 8,
+  kChannelLabel_CenterSurround = 9,
+  kChannelLabel_LeftSurroundDirect = 10,
+  kChannelLabel_RightSurroundDirect = 11,
+  kChannelLabel_TopCenterSurround = 12,
+  kChannelLabel_VerticalHeightLeft = 13,
+  kChannelLabel_VerticalHeightCenter = 14,
+  kChannelLabel_VerticalHeightRight = 15,
+  kChannelLabel_TopBackLeft = 16,
+  kChannelLabel_TopBackCenter = 17,
+  kChannelLabel_TopBackRight = 18,
+  kChannelLabel_RearSurroundLeft = 33,
+  kChannelLabel_RearSurroundRight = 34,
+  kChannelLabel_LeftWide = 35,
+  kChannelLabel_RightWide = 36,
+  kChannelLabel_LFE2 = 37,
+  kChannelLabel_LeftTotal = 38,
+  kChannelLabel_RightTotal = 39,
+  kChannelLabel_HearingImpaired = 40,
+  kChannelLabel_Narration = 41,
+  kChannelLabel_Mono = 42,
+  kChannelLabel_DialogCentricMix = 43,
+  kChannelLabel_CenterSurroundDirect = 44,
+  kChannelLabel_Haptic = 45,
+  kChannelLabel_ByCoordinates = 100,
+  kChannelLabel_AmbisonicW = 200,
+  kChannelLabel_AmbisonicX = 201,
+  kChannelLabel_AmbisonicY = 202,
+  kChannelLabel_AmbisonicZ = 203,
+  kChannelLabel_Mid = 204,
+  kChannelLabel_Side = 205,
+  kChannelLabel_PairX = 206,
+  kChannelLabel_PairY = 207,
+  kChannelLabel_HeadphonesLeft = 301,
+  kChannelLabel_HeadphonesRight = 302,
+  kChannelLabel_ClickTrack = 304,
+  kChannelLabel_ForeignLanguage = 305,
+  kChannelLabel_Discrete = 400,
+  kChannelLabel_Discrete0 = 0x10000
+} AudioChannelLabel;
+
+#define kChannelLabel_Unknown 0xFFFFFFFFu
+
+/* In the bitmap of a layout, bit i stands for the channel with label i + 1, up to label 18. */
 typedef struct AudioChannelLayout {
   UInt32 layoutTag; /* layout number in the high half, channel count in the low half */
   UInt32 channelBitmap;
@@ -99,12 +155,29 @@ typedef struct AudioChannelLayout {
   AudioChannelDescription channelDescriptions[1]; /* as many as numberChannelDescriptions says */
 } AudioChannelLayout;
 
+/* The layouts with names. Those of surround sound are found by their bitmap, channel count or name
+   (see AudioFormat.h). */
 enum {
   kChannelLayoutTag_UseDescriptions = 0,
   kChannelLayoutTag_UseBitmap = 0x10000,
   kChannelLayoutTag_Mono = 0x640001,
-  kChannelLayoutTag_Stereo = 0x650002
+  kChannelLayoutTag_Stereo = 0x650002,
+  kChannelLayoutTag_StereoHeadphones = 0x660002,
+  kChannelLayoutTag_MatrixStereo = 0x670002,
+  kChannelLayoutTag_MidSide = 0x680002,
+  kChannelLayoutTag_XY = 0x690002,
+  kChannelLayoutTag_Binaural = 0x6A0002,
+  kChannelLayoutTag_AmbisonicBFormat = 0x6B0004,
+  kChannelLayoutTag_Quadraphonic = 0x6C0004,
+  kChannelLayoutTag_Pentagonal = 0x6D0005,
+  kChannelLayoutTag_Hexagonal = 0x6E0006,
+  kChannelLayoutTag_Octagonal = 0x6F0008,
+  kChannelLayoutTag_Cube = 0x700008,
+  kChannelLayoutTag_SMPTEDTV = 0x820008,
+  kChannelLayoutTag_DiscreteInOrder = 0x930000 /* | number of channels */
 };
+/* | number of channels */
+#define kChannelLayoutTag_Unknown 0xFFFF0000u
 
 typedef struct SMPTETime {
   SInt16 subframes;

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr UInt32 kUnknownLabel = 0xFFFFFFFF;
-
 struct UsualLayouts {
   UInt32 first;
   UInt32 second;
@@ -143,5 +141,5 @@ void HvAudioChannelLayout::SetAllToUnknown(AudioChannelLayout& layout, UInt32 de
   layout.layoutTag = kChannelLayoutTag_UseDescriptions;
   layout.channelBitmap = 0;
   layout.numberChannelDescriptions = descriptions;
-  for (UInt32 i = 0; i < descriptions; ++i) layout.channelDescriptions[i] = {kUnknownLabel, 0, {}};
+  for (UInt32 i = 0; i < descriptions; ++i) layout.channelDescriptions[i] = {kChannelLabel_Unknown, 0, {}};
 }
