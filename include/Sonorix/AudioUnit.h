@@ -21,7 +21,7 @@ enum {
   kComponentManufacturer_Quorvel = 0x7176726C /* 'qvrl': the units that come with the system */
 };
 
-/* Selectors of the methods that a unit's plug-in offers. Each serves the function named beside it. */
+/* Selectors of the methods that a unit's plug-in offers, each serving the function of the same name. */
 typedef enum AudioUnitSelector {
   kUnitSelector_Initialize = 1,
   kUnitSelector_Uninitialize = 2,

@@ -1,0 +1,261 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "platform/threads/Thread.h"
+#include "units/framework/AUPropertyRow.h"
+#include "units/framework/AUScope.h"
+#include "units/framework/ComponentBase.h"
+#include "units/framework/RenderGate.h"
+#include "utility/HvMutex.h"
+
+/// Base of every audio unit. A unit states its parameters and properties as tables and overrides what is
+/// particular to it, first of all Render; the base answers everything else. Failures are thrown as a status,
+/// except on the render path, which returns them.
+///
+/// One thread at a time renders; all other calls may come meanwhile on any thread. The base pauses the render
+/// (the unit is silent for that long) while it runs Initialize, Cleanup, Reset, ChangeStreamFormat,
+/// SetMaxFramesPerSlice and the setters of property rows. A unit that changes anything else that Render uses makes
+/// a RenderGate::Pause of its own.
+class AUBase : public ComponentBase {
+ public:
+  AUBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs, UInt32 groups = 0);
+  ~AUBase() override;
+
+  // What the methods of the plug-in call.
+
+  void DoInitialize();
+  void DoCleanup();
+  void DoReset(UInt32 scope, UInt32 element);
+
+  struct PropertyInfo {
+    UInt32 size;
+    bool writable;
+  };
+  PropertyInfo DispatchGetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element);
+  /// The value has the size that the information tells.
+  void DispatchGetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue);
+  void DispatchSetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size);
+  void DispatchRemovePropertyValue(UInt32 id, UInt32 scope, UInt32 element);
+
+  OSStatus DoRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames,
+                    AudioBufferList& ioData);
+  OSStatus DoProcess(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames, AudioBufferList& ioData);
+  OSStatus DoProcessMultiple(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames,
+                             std::span<const AudioBufferList* const> inputs, std::span<AudioBufferList* const> outputs);
+
+  void AddPropertyListener(UInt32 id, AudioUnitPropertyListener listener, void* clientData);
+  /// Without client data: whatever it was added with.
+  void RemovePropertyListener(UInt32 id, AudioUnitPropertyListener listener, std::optional<void*> clientData);
+  void SetRenderNotification(AURenderCallback procedure, void* clientData);
+  void RemoveRenderNotification(AURenderCallback procedure, void* clientData);
+  void ScheduleParameter(std::span<const AudioUnitParameterEvent> events);
+
+  void PostConstructor() override { CreateElements(); }
+  void PreDestructor() override;
+
+  // The unit's own work.
+
+  virtual void Initialize() {}
+  virtual void Cleanup() {}
+  virtual void Reset(UInt32 scope, UInt32 element);
+
+  /// Makes the next frames of every output bus. The base calls it once for each time stamp.
+  virtual OSStatus Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames);
+  virtual OSStatus RenderBus(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames);
+  virtual OSStatus ComplexRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 packets,
+                                 UInt32* outPackets, AudioStreamPacketDescription* outPacketDescriptions,
+                                 AudioBufferList& ioData, void* outMetadata, UInt32* outMetadataSize);
+  /// Input and output may be the same list.
+  virtual OSStatus ProcessBufferLists(UInt32& ioActionFlags, const AudioBufferList& input, AudioBufferList& output,
+                                      UInt32 frames);
+  virtual OSStatus ProcessMultipleBufferLists(UInt32& ioActionFlags, UInt32 frames,
+                                              std::span<const AudioBufferList* const> inputs,
+                                              std::span<AudioBufferList* const> outputs);
+
+  virtual void Start();
+  virtual void Stop();
+  virtual OSStatus MIDIEvent(UInt32 status, UInt32 data1, UInt32 data2, UInt32 offset);
+  virtual OSStatus SysEx(std::span<const UInt8> message);
+  virtual OSStatus StartNote(UInt32 instrument, UInt32 group, NoteInstanceID* outNote, UInt32 offset,
+                             const MusicDeviceNoteParams& parameters);
+  virtual OSStatus StopNote(UInt32 group, NoteInstanceID note, UInt32 offset);
+
+  // Properties. The defaults answer from the unit's rows; what nobody knows is an invalid property.
+
+  virtual PropertyInfo GetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element);
+  virtual void GetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue);
+  virtual void SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size);
+  virtual void RemovePropertyValue(UInt32 id, UInt32 scope, UInt32 element);
+  /// Tells the listeners, on this thread.
+  virtual void PropertyChanged(UInt32 id, UInt32 scope, UInt32 element);
+
+  virtual Float64 GetLatency() { return 0; }   // seconds
+  virtual Float64 GetTailTime() { return 0; }  // seconds
+  virtual bool SupportsTail() { return false; }
+
+  // Parameters. Both calls come on any thread, also on the render thread.
+
+  virtual Float32 GetParameter(UInt32 id, UInt32 scope, UInt32 element);
+  virtual void SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32 bufferOffset);
+  virtual std::vector<UInt32> GetParameterList(UInt32 scope);
+  virtual AudioUnitParameterInfo GetParameterInfo(UInt32 scope, UInt32 id);
+  virtual AudioUnitParameterHistoryInfo GetParameterHistoryInfo(UInt32 scope, UInt32 id);
+  /// The caller releases the array and the name.
+  virtual QLArrayRef CopyParameterValueStrings(UInt32 scope, UInt32 id);
+  virtual QLStringRef CopyClumpName(UInt32 scope, UInt32 clumpID, UInt32 desiredLength);
+
+  // Presets and state. The caller releases what it gets.
+
+  virtual QLPropertyListRef SaveState();
+  virtual void RestoreState(QLPropertyListRef state);
+  virtual QLArrayRef CopyPresets();
+  virtual void NewFactoryPresetSet(const AUPreset& preset);
+  virtual QLURLRef CopyIconLocation() { return nullptr; }
+
+  // Elements and formats.
+
+  virtual std::unique_ptr<AUElement> CreateElement(UInt32 scope, UInt32 element);
+  virtual void CreateExtendedElements() {}
+  /// Scopes from 4 on; null for one that the unit does not have.
+  virtual AUScope* GetScopeExtended(UInt32) { return nullptr; }
+  virtual bool BusCountWritable(UInt32) { return false; }
+  virtual void SetBusCount(UInt32 scope, UInt32 count);
+
+  virtual bool StreamFormatWritable(UInt32, UInt32) { return !IsInitialized(); }
+  /// The default accepts the kind of samples that the unit was made for.
+  virtual bool ValidFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescription& format);
+  virtual std::span<const AUChannelInfo> SupportedNumChannels() { return {}; }
+  virtual HvStreamBasicDescription GetStreamFormat(UInt32 scope, UInt32 element);
+  virtual void ChangeStreamFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescription& previous,
+                                  const HvStreamBasicDescription& format);
+
+  virtual std::vector<UInt32> GetChannelLayoutTags(UInt32 scope, UInt32 element);
+  virtual HvAudioChannelLayout GetAudioChannelLayout(UInt32 scope, UInt32 element, bool& outWritable);
+  virtual void SetAudioChannelLayout(UInt32 scope, UInt32 element, const AudioChannelLayout& layout);
+  virtual void RemoveAudioChannelLayout(UInt32 scope, UInt32 element);
+
+  virtual void SetConnection(const AudioUnitConnection& connection);
+  virtual void SetInputCallback(UInt32 property, UInt32 element, AURenderCallback procedure, void* clientData);
+
+  virtual void ReallocateBuffers();
+  virtual void SetMaxFramesPerSlice(UInt32 frames);
+  virtual void CanSetMaxFrames();  // throws when not
+
+  // What is there.
+
+  AUScope& GetScope(UInt32 scope);
+  AUElement& SafeGetElement(UInt32 scope, UInt32 element) { return GetScope(scope).SafeGetElement(element); }
+  AUIOElement& GetIOElement(UInt32 scope, UInt32 element);
+  AUScope& Inputs() { return mScopes[kUnitScope_Input]; }
+  AUScope& Outputs() { return mScopes[kUnitScope_Output]; }
+  AUElement& Globals() { return mScopes[kUnitScope_Global].SafeGetElement(0); }
+  AUInputElement& Input(UInt32 bus) { return static_cast<AUInputElement&>(Inputs().SafeGetElement(bus)); }
+  AUOutputElement& Output(UInt32 bus) { return static_cast<AUOutputElement&>(Outputs().SafeGetElement(bus)); }
+
+  bool IsInitialized() const { return mIsInitialized; }
+  bool HasBuffers() const { return mHasBuffers; }
+  UInt32 GetMaxFramesPerSlice() const { return mMaxFramesPerSlice; }
+  const HvStreamBasicDescription& DefaultFormat() const { return mDefaultFormat; }
+  RenderGate& Gate() { return mGate; }
+  /// Null when the unit's calls need no lock.
+  HvMutex* Lock() const { return mLock; }
+
+  /// Grows with every change of a parameter, so that a render sees cheaply whether there was one.
+  UInt32 ParameterChanges() const { return mParameterChanges.load(std::memory_order_acquire); }
+  void ParametersChanged() { mParameterChanges.fetch_add(1, std::memory_order_release); }
+
+ protected:
+  // To be called in the constructor.
+
+  /// The samples that the unit works with, one buffer a channel. Without this call they are 8.24 fixed point.
+  void UseSamples(HvStreamBasicDescription::CommonPCMFormat samples);
+  void UseParameters(std::span<const AUParameterRow> rows);
+  void UseProperties(std::span<const AUPropertyRow> rows) { mPropertyTables.push_back(rows); }
+  /// All property, lifecycle and listener calls take this lock. It outlives the unit.
+  void UseLock(HvMutex& lock) { mLock = &lock; }
+  /// For a unit that needs its elements in its constructor. They are created once.
+  void CreateElements();
+
+  bool SetAFactoryPresetAsCurrent(const AUPreset& preset);
+
+  /// Whether this is the thread that rendered last. Only after SetWantsRenderThreadID(true).
+  bool IsRenderThread() const { return mRenderThread == CurrentThread(); }
+  void SetWantsRenderThreadID(bool wants);
+
+  const AudioTimeStamp& CurrentRenderTime() const { return mCurrentRenderTime; }
+
+  /// Splits a render where scheduled parameter events begin or end. Sets the parameters for the slice that starts
+  /// there and returns its end:
+  ///   for (UInt32 start = 0, end; start < frames; start = end) { end = BeginSlice(start, frames); ... }
+  UInt32 BeginSlice(UInt32 start, UInt32 frames);
+  bool HasScheduledEvents() const { return !mScheduledEvents.empty(); }
+
+ private:
+  friend class AUScope;
+
+  struct PropertyListener {
+    UInt32 id;
+    AudioUnitPropertyListener procedure;
+    void* clientData;
+  };
+  struct RenderNotification {
+    AURenderCallback procedure;
+    void* clientData;
+    bool operator==(const RenderNotification&) const = default;
+  };
+
+  template <class Body>
+  OSStatus Rendering(UInt32& ioActionFlags, std::span<AudioBufferList* const> outputs, Body&& body);
+  void CheckCanRender(UInt32 frames);
+  bool BeginRenderTime(const AudioTimeStamp& timeStamp);
+  void SetRenderTime(const AudioTimeStamp& timeStamp);
+  void ForgetRenderTime();
+  OSStatus RenderBusInto(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames,
+                         AudioBufferList& ioData);
+  void RememberRenderError(OSStatus status);
+  void ApplyScheduledEvents(UInt32 start, UInt32 end);
+
+  struct CommonProperty;
+  static bool IsInScopes(UInt32 scopes, UInt32 scope) {
+    return scopes == kAllScopes || (scope < 32 && scopes >> scope & 1);
+  }
+  const AUPropertyRow& FindPropertyRow(UInt32 id, UInt32 scope) const;
+  AUIOElement& BusOf(UInt32 scope, UInt32 element);
+  void SetFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescription& format);
+  bool IsStreamFormatWritable(UInt32 scope, UInt32 element);
+  void DeallocateBuffers();
+  void AddParameters(AUElement& element, UInt32 scope);
+  AudioUnitParameterInfo Describe(const AUParameterRow& row);
+  void SetPreset(const AUPreset& preset);
+
+  HvMutex* mLock = nullptr;
+  RenderGate mGate;
+
+  std::atomic<bool> mIsInitialized{false};
+  bool mHasBuffers = false;
+  bool mHasElements = false;
+  UInt32 mMaxFramesPerSlice = 1156;
+  HvStreamBasicDescription mDefaultFormat;
+  HvStreamBasicDescription::CommonPCMFormat mSamples;
+  const UInt32 mInitialElements[3];
+  AUScope mScopes[4];
+
+  std::vector<std::span<const AUParameterRow>> mParameterTables;
+  bool mHasParametersOfSampleRate = false;
+  std::vector<std::span<const AUPropertyRow>> mPropertyTables;
+  std::atomic<UInt32> mParameterChanges{0};
+  std::vector<AudioUnitParameterEvent> mScheduledEvents;  // by their offsets
+
+  AUPreset mPreset;
+  Published<std::vector<PropertyListener>> mListeners;
+  Published<std::vector<RenderNotification>> mNotifications;
+
+  AudioTimeStamp mCurrentRenderTime;
+  std::atomic<Float64> mRenderSampleTime;  // of it, for other threads
+  std::atomic<OSStatus> mLastRenderError{kNoError};
+  std::atomic<bool> mWantsRenderThread{false};
+  std::atomic<ThreadID> mRenderThread{0};
+};

@@ -1,0 +1,108 @@
+#include "units/framework/AUBufferList.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "Sonorix/AudioUnit.h"
+
+namespace {
+
+/// Every buffer starts at a multiple of 16 bytes.
+UInt64 Stride(const HvStreamBasicDescription& format, UInt32 frames) {
+  return (UInt64{format.bytesPerFrame} * frames + 15) & ~UInt64{15};
+}
+
+const AudioBuffer& BufferOrLast(const AudioBufferList& list, UInt32 index) {
+  return list.buffers[std::min(index, list.numberBuffers - 1)];
+}
+
+}  // namespace
+
+void FillWithSilence(AudioBufferList& list) {
+  for (AudioBuffer& buffer : Buffers(list)) {
+    if (buffer.data) std::memset(buffer.data, 0, buffer.dataByteSize);
+  }
+}
+
+void AUBufferList::Reserve(const HvStreamBasicDescription& format) {
+  const UInt32 buffers = format.NumberBuffers();
+  if (buffers <= mCapacity) return;
+  mList = BufferListStorage(buffers);
+  mCapacity = buffers;
+}
+
+void AUBufferList::Allocate(const HvStreamBasicDescription& format, UInt32 frames) {
+  mIsPrepared = false;
+  Reserve(format);
+  const UInt64 stride = Stride(format, frames);
+  if (stride > UINT32_MAX) throw std::bad_alloc();
+  const UInt64 size = stride * format.NumberBuffers();
+  if (size > mMemorySize) {
+    mMemory = std::make_unique<UInt8[]>(size);
+    mMemorySize = size;
+  }
+  mFrames = frames;
+}
+
+void AUBufferList::Deallocate() {
+  mIsPrepared = false;
+  mMemory.reset();
+  mMemorySize = 0;
+  mFrames = 0;
+}
+
+AudioBufferList& AUBufferList::Shape(const HvStreamBasicDescription& format, UInt32 frames) {
+  const UInt32 buffers = format.NumberBuffers();
+  if (buffers > mCapacity) throw OSStatus{kUnitError_FormatNotSupported};
+  AudioBufferList& list = mList.List();
+  list.numberBuffers = buffers;
+  for (AudioBuffer& buffer : Buffers(list)) {
+    buffer = {format.ChannelsPerBuffer(), format.bytesPerFrame * frames, nullptr};
+  }
+  mIsPrepared = true;
+  return list;
+}
+
+AudioBufferList& AUBufferList::PrepareBuffer(const HvStreamBasicDescription& format, UInt32 frames) {
+  const UInt64 stride = Stride(format, mFrames);
+  if (frames > mFrames || stride * format.NumberBuffers() > mMemorySize) {
+    throw OSStatus{kUnitError_TooManyFramesToProcess};
+  }
+  AudioBufferList& list = Shape(format, frames);
+  UInt8* data = mMemory.get();
+  for (AudioBuffer& buffer : Buffers(list)) {
+    buffer.data = data;
+    data += stride;
+  }
+  return list;
+}
+
+AudioBufferList& AUBufferList::PrepareNullBuffer(const HvStreamBasicDescription& format, UInt32 frames) {
+  return Shape(format, frames);
+}
+
+void AUBufferList::AdoptBufferList(const AudioBufferList& source) {
+  if (source.numberBuffers > mCapacity) throw OSStatus{-1};
+  AudioBufferList& list = mList.List();
+  list.numberBuffers = source.numberBuffers;
+  std::copy_n(source.buffers, source.numberBuffers, list.buffers);
+  mIsPrepared = true;
+}
+
+void AUBufferList::CopyDescriptorsTo(AudioBufferList& destination) {
+  const AudioBufferList& list = GetBufferList();
+  if (list.numberBuffers == 0) return;
+  for (UInt32 i = 0; i < destination.numberBuffers; ++i) destination.buffers[i] = BufferOrLast(list, i);
+}
+
+void AUBufferList::CopyContentsTo(AudioBufferList& destination) {
+  const AudioBufferList& list = GetBufferList();
+  if (list.numberBuffers == 0) return;
+  for (UInt32 i = 0; i < destination.numberBuffers; ++i) {
+    const AudioBuffer& from = BufferOrLast(list, i);
+    AudioBuffer& to = destination.buffers[i];
+    to.dataByteSize = std::min(to.dataByteSize, from.dataByteSize);
+    if (to.data != from.data) std::memmove(to.data, from.data, to.dataByteSize);
+  }
+}

@@ -1,0 +1,151 @@
+#pragma once
+
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "Sonorix/AudioUnit.h"
+#include "units/framework/AUBufferList.h"
+#include "units/framework/AUParameterRow.h"
+#include "units/framework/GrowingList.h"
+#include "units/framework/RenderGate.h"
+#include "utility/ByteReader.h"
+#include "utility/ByteWriter.h"
+#include "utility/HvAudioChannelLayout.h"
+
+class AUBase;
+class AUIOElement;
+
+/// One element of a unit's scope, with the unit's parameters there. Parameters may be read and set on any thread.
+class AUElement {
+ public:
+  explicit AUElement(AUBase& unit) : mUnit(unit) {}
+  virtual ~AUElement();
+  AUElement(const AUElement&) = delete;
+  AUElement& operator=(const AUElement&) = delete;
+
+  /// The parameters that are listed, in ascending order.
+  virtual std::vector<UInt32> GetParameterList() const;
+  /// From now on the parameters are exactly those from 0 to count - 1.
+  void UseIndexedParameters(UInt32 count);
+
+  Float32 GetParameter(UInt32 id) const;
+  /// Where a ramp takes the parameter by the end of the slice; the value itself without a ramp.
+  Float32 GetEndValue(UInt32 id) const;
+  /// An unknown parameter is added, except to an initialized unit, where it is ignored unless asked for.
+  void SetParameter(UInt32 id, Float32 value, bool addWhenInitialized = false) {
+    SetRamp(id, value, value, addWhenInitialized);
+  }
+  void SetRamp(UInt32 id, Float32 value, Float32 endValue, bool addWhenInitialized = false);
+
+  /// May be null. The element keeps it.
+  QLStringRef GetName() const { return mName; }
+  void SetName(QLStringRef name);
+
+  void SaveState(ByteWriter& data) const;
+  void RestoreState(ByteReader& data);
+
+  virtual AUIOElement* AsIOElement() { return nullptr; }
+
+ protected:
+  AUBase& mUnit;
+
+ private:
+  struct Range {
+    Float32 value = 0;
+    Float32 endValue = 0;
+  };
+  struct Parameter {
+    Parameter() = default;
+    Parameter(UInt32 parameterID, Range range) : id(parameterID), current(range) {}
+    Parameter& operator=(const Parameter& other) {
+      id = other.id;
+      current = other.current.load();
+      return *this;
+    }
+    UInt32 id = 0;
+    std::atomic<Range> current{Range{}};
+  };
+
+  Parameter* Find(UInt32 id) const;
+  Range Get(UInt32 id) const;
+
+  GrowingList<Parameter> mParameters;
+  bool mIsIndexed = false;
+  std::mutex mAddLock;
+  QLStringRef mName = nullptr;
+};
+
+/// A bus: its stream format and the buffers of the slice in work.
+class AUIOElement : public AUElement {
+ public:
+  explicit AUIOElement(AUBase& unit);
+
+  const HvStreamBasicDescription& GetStreamFormat() const { return mFormat; }
+  virtual void SetStreamFormat(const HvStreamBasicDescription& format);
+
+  /// Whether the bus has memory of its own while the unit is initialized.
+  bool WillAllocate() const { return mWillAllocate; }
+  void SetWillAllocate(bool allocate) { mWillAllocate = allocate; }
+  void AllocateBuffer(UInt32 frames);
+  void DeallocateBuffer() { mBuffers.Deallocate(); }
+
+  AUBufferList& Buffers() { return mBuffers; }
+  AudioBufferList& GetBufferList() { return mBuffers.GetBufferList(); }
+  AudioBufferList& PrepareBuffer(UInt32 frames) { return mBuffers.PrepareBuffer(mFormat, frames); }
+  AudioBufferList& PrepareNullBuffer(UInt32 frames) { return mBuffers.PrepareNullBuffer(mFormat, frames); }
+
+  /// Tag 0 stands for any layout with the right number of channels. No tags: the bus has no layouts.
+  virtual std::vector<UInt32> GetChannelLayoutTags() const { return {}; }
+  /// Without channels when there is none.
+  virtual HvAudioChannelLayout GetAudioChannelLayout(bool& outWritable) const;
+  virtual void SetAudioChannelLayout(const AudioChannelLayout& layout);
+  virtual void RemoveAudioChannelLayout();
+
+  AUIOElement* AsIOElement() override { return this; }
+
+ private:
+  HvStreamBasicDescription mFormat;
+  AUBufferList mBuffers;
+  bool mWillAllocate = true;
+};
+
+/// A bus that is fed by another unit or by a callback.
+class AUInputElement : public AUIOElement {
+ public:
+  using AUIOElement::AUIOElement;
+
+  /// Both replace whatever fed the bus. On return the former source is no longer called.
+  void SetConnection(const AudioUnitConnection& connection);
+  void SetInputCallback(AURenderCallback procedure, void* clientData);
+
+  bool HasSource() const { return mSource.IsSet(); }
+  bool IsConnected() const {
+    const auto source = mSource.Get();
+    return source && source->unit;
+  }
+
+  /// For renders: fetches the next frames into the buffers of this bus.
+  OSStatus PullInput(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames);
+  /// The same into buffers of the caller's choice. The source may replace buffers without data only.
+  OSStatus RenderSource(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames,
+                        AudioBufferList& ioData);
+
+ private:
+  struct Source {
+    AudioUnit unit = nullptr;  // null: the callback
+    UInt32 output = 0;
+    AURenderCallback procedure = nullptr;
+    void* clientData = nullptr;
+  };
+  void SetSource(const Source& source);
+  OSStatus RenderFrom(const Source& source, UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus,
+                      UInt32 frames, AudioBufferList& ioData);
+
+  Published<Source> mSource;
+};
+
+class AUOutputElement : public AUIOElement {
+ public:
+  using AUIOElement::AUIOElement;
+};

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Sonorix/AudioUnit.h"
+
+constexpr UInt32 kParameterFlags_ReadWrite = kParameterFlag_Readable | kParameterFlag_Writable;
+
+/// The highest value of a parameter: a number, or a part of the sample rate.
+struct AUParameterMaximum {
+  constexpr AUParameterMaximum(Float64 number) : value(static_cast<Float32>(number)) {}
+  static constexpr AUParameterMaximum OfSampleRate(Float64 part) {
+    AUParameterMaximum maximum(0);
+    maximum.partOfSampleRate = part;
+    return maximum;
+  }
+
+  Float32 value;
+  Float64 partOfSampleRate = 0;
+};
+
+/// What a unit says of one parameter. Every element of the scope has it from the start.
+struct AUParameterRow {
+  UInt32 id;
+  const char* name;
+  UInt32 unit;  // kParameterUnit_...
+  Float32 minimum;
+  AUParameterMaximum maximum;
+  Float32 defaultValue;
+  UInt32 flags = kParameterFlags_ReadWrite;
+  UInt32 clumpID = 0;
+  UInt32 scope = kUnitScope_Global;
+};

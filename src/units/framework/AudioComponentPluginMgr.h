@@ -1,0 +1,41 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <map>
+#include <mutex>
+
+#include "units/framework/APComponent.h"
+
+/// Component flags that this process may see. An application sees only components without flags; the media
+/// server adds the bits of its own.
+inline std::atomic<UInt32> gComponentVisibilityMask{0};
+constexpr UInt32 kComponentFlag_ServerOnly = 0x8000;
+
+/// All components of the process. The units and codecs that come with the system are registered by the first
+/// search that could find them.
+class AudioComponentPluginMgr {
+ public:
+  static AudioComponentPluginMgr& Instance();
+
+  /// Null when a component with the same codes is there already or this process may not see it.
+  APComponent* Register(const AudioComponentDescription& description, QLStringRef name, UInt32 version,
+                        AudioComponentFactory factory);
+  /// Starts behind the given component, or with the first one.
+  APComponent* FindNext(APComponent* after, const AudioComponentDescription& wanted);
+  UInt32 Count(const AudioComponentDescription& wanted);
+
+ private:
+  AudioComponentPluginMgr();
+
+  void CheckRegistration(OSType type);
+  /// Loads the library that registers the codecs.
+  static void RegisterEmbeddedAudioCodecs();
+
+  // Taken again by the registrations that a search starts.
+  std::recursive_mutex mLock;
+  // By type, subtype and manufacturer, the largest manufacturer first.
+  std::map<std::array<UInt32, 3>, APComponent> mComponents;
+  bool mUnitsRegistered = false;
+  bool mCodecsRegistered = false;
+};
