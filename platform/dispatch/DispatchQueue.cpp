@@ -1,0 +1,94 @@
+#include "platform/dispatch/DispatchQueue.h"
+
+#include <utility>
+
+#include "platform/dispatch/WorkerPool.h"
+
+namespace {
+
+class GlobalQueue final : public DispatchQueue {
+ public:
+  explicit GlobalQueue(DispatchPriority priority) : mPriority(priority) {}
+  void Push(WorkItem* item) override { WorkerPool::Get().Push(item, mPriority); }
+
+ private:
+  const DispatchPriority mPriority;
+};
+
+template <class Function>
+struct FunctionItem : WorkItem {
+  Function function;
+
+  explicit FunctionItem(Function given) : WorkItem{Run}, function(std::move(given)) {}
+
+  static void Run(WorkItem* item) {
+    const std::unique_ptr<FunctionItem> self(static_cast<FunctionItem*>(item));
+    self->function();
+  }
+};
+
+template <class Function>
+void PushFunction(const dispatch_queue_t& queue, Function function) {
+  queue->Push(new FunctionItem<Function>(std::move(function)));
+}
+
+}  // namespace
+
+SerialQueue::SerialQueue(const char* label, dispatch_queue_t target)
+    : WorkItem{[](WorkItem* item) { static_cast<SerialQueue*>(item)->RunAll(); }},
+      mLabel(label ? label : ""),
+      mTarget(std::move(target)) {}
+
+void SerialQueue::Push(WorkItem* item) {
+  mWork.Push(item);
+  if (mPending.fetch_add(1) == 0) {
+    mWaitingSelf = shared_from_this();
+    mTarget->Push(this);
+  }
+}
+
+void SerialQueue::RunAll() {
+  const auto self = std::move(mWaitingSelf);
+  do {
+    WorkItem* item = mWork.Pop();
+    item->run(item);
+  } while (mPending.fetch_sub(1) != 1);
+}
+
+MainQueue& MainQueue::Get() { return static_cast<MainQueue&>(*DispatchMainQueue()); }
+
+void MainQueue::Push(WorkItem* item) {
+  mWork.Push(item);
+  if (const auto wake = mWake.load()) wake();
+}
+
+void MainQueue::RunOne() {
+  if (WorkItem* item = mWork.Pop()) item->run(item);
+}
+
+const dispatch_queue_t& DispatchMainQueue() {
+  static const auto* const queue = new dispatch_queue_t(std::make_shared<MainQueue>());
+  return *queue;
+}
+
+const dispatch_queue_t& dispatch_get_global_queue(DispatchPriority priority) {
+  static const auto* const high = new dispatch_queue_t(std::make_shared<GlobalQueue>(DispatchPriority::kHigh));
+  static const auto* const normal = new dispatch_queue_t(std::make_shared<GlobalQueue>(DispatchPriority::kDefault));
+  return priority == DispatchPriority::kHigh ? *high : *normal;
+}
+
+dispatch_queue_t dispatch_queue_create(const char* label) {
+  return std::make_shared<SerialQueue>(label, dispatch_get_global_queue(DispatchPriority::kDefault));
+}
+
+void dispatch_set_target_queue(const dispatch_queue_t& queue, const dispatch_queue_t& target) {
+  queue->SetTarget(target);
+}
+
+void dispatch_async_f(const dispatch_queue_t& queue, void* context, dispatch_function_t function) {
+  PushFunction(queue, [=] { function(context); });
+}
+
+void dispatch_async(const dispatch_queue_t& queue, std::function<void()> function) {
+  PushFunction(queue, std::move(function));
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "platform/dispatch/Dispatch.h"
+#include "platform/dispatch/WorkList.h"
+
+class DispatchQueue {
+ public:
+  virtual ~DispatchQueue() = default;
+  virtual void Push(WorkItem* item) = 0;
+  virtual void SetTarget(const dispatch_queue_t&) {}
+};
+
+/// Runs one item at a time on its target.
+class SerialQueue final : public DispatchQueue, public std::enable_shared_from_this<SerialQueue>, WorkItem {
+ public:
+  SerialQueue(const char* label, dispatch_queue_t target);
+
+  void Push(WorkItem* item) override;
+  void SetTarget(const dispatch_queue_t& target) override { mTarget = target; }
+
+ private:
+  void RunAll();
+
+  const std::string mLabel;
+  dispatch_queue_t mTarget;
+  WorkList mWork;
+  std::atomic<size_t> mPending = 0;           // whoever raises it from 0 hands the queue to the target
+  std::shared_ptr<SerialQueue> mWaitingSelf;  // keeps the queue until the target runs it
+};
+
+/// The work of the main thread, which its run loop fetches.
+class MainQueue final : public DispatchQueue {
+ public:
+  static MainQueue& Get();
+
+  void Push(WorkItem* item) override;
+
+  /// For the main run loop: called from any thread when there is new work.
+  void SetWaker(void (*wake)()) { mWake = wake; }
+  bool HasWork() const { return !mWork.IsEmpty(); }
+  void RunOne();
+
+ private:
+  WorkList mWork;
+  std::atomic<void (*)()> mWake = nullptr;
+};

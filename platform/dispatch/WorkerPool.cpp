@@ -1,0 +1,97 @@
+#include "platform/dispatch/WorkerPool.h"
+
+#include <pthread.h>
+
+#include <chrono>
+#include <system_error>
+#include <thread>
+
+#include "platform/threads/Thread.h"
+
+namespace {
+
+constexpr unsigned kMostWorkers = 256;
+constexpr uint64_t kIdleNanoseconds = 5'000'000'000;
+
+constinit std::atomic<WorkerPool*> sPool = nullptr;
+
+}  // namespace
+
+WorkerPool& WorkerPool::Get() {
+  if (WorkerPool* pool = sPool.load(std::memory_order_acquire)) return *pool;
+
+  static std::once_flag forkHandler;
+  // A forked child has none of the threads.
+  std::call_once(forkHandler, [] { pthread_atfork(nullptr, nullptr, [] { sPool.store(nullptr); }); });
+  static std::mutex making;
+  const std::lock_guard lock(making);
+  if (!sPool.load()) sPool.store(new WorkerPool);
+  return *sPool.load();
+}
+
+WorkerPool::WorkerPool() : mItems(dispatch_semaphore_create(0)) {}
+
+void WorkerPool::Push(WorkItem* item, DispatchPriority priority) {
+  mWork[static_cast<int>(priority)].Push(item);
+  dispatch_semaphore_signal(mItems);
+  if (mWorkers.load() == 0) {
+    const std::lock_guard lock(mMutex);
+    if (mWorkers.load() == 0) AddWorker();
+  }
+}
+
+void WorkerPool::AddWorker() {
+  if (mWorkers >= kMostWorkers) return;
+  try {
+    std::thread([this] { Work(); }).detach();
+    ++mWorkers;
+    ++mFree;
+  } catch (const std::system_error&) {
+    // The workers that there are do the work, later.
+  }
+}
+
+void WorkerPool::Work() {
+  SetCurrentThreadName("dispatch worker");
+  std::unique_lock lock(mMutex);
+  while (true) {
+    lock.unlock();
+    const bool hasWork = dispatch_semaphore_wait(mItems, kIdleNanoseconds);
+    lock.lock();
+    if (!hasWork) {
+      if (mFree == 1) continue;  // the last one stays, so that new work starts no thread
+      --mFree;
+      --mWorkers;
+      return;
+    }
+
+    GiveOthersAChance(lock);
+    if (--mFree == 0) AddWorker();
+    WorkItem* item = TakeNext();
+    lock.unlock();
+    item->run(item);
+    lock.lock();
+    ++mFree;
+    ++mFinished;
+  }
+}
+
+/// When every processor has a worker, one more is of use only if the others are blocked.
+void WorkerPool::GiveOthersAChance(std::unique_lock<std::mutex>& lock) {
+  static const unsigned processors = std::max(2u, std::thread::hardware_concurrency());
+  unsigned finished;
+  do {
+    if (mWorkers - mFree < processors) return;
+    finished = mFinished;
+    lock.unlock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    lock.lock();
+  } while (finished != mFinished);
+}
+
+WorkItem* WorkerPool::TakeNext() {
+  for (WorkList& list : mWork) {
+    if (WorkItem* item = list.Pop()) return item;
+  }
+  return nullptr;
+}
