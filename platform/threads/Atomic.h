@@ -21,4 +21,7 @@ inline bool OSAtomicTestAndSet(uint32_t bit, volatile uint32_t* word) {
   return __atomic_fetch_or(word, mask, __ATOMIC_SEQ_CST) & mask;
 }
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wtsan"  // the thread sanitizer does not follow fences
 inline void OSMemoryBarrier() { __atomic_thread_fence(__ATOMIC_SEQ_CST); }
+#pragma GCC diagnostic pop
