@@ -8,7 +8,7 @@ namespace {
 
 constexpr UInt32 kMono = kChannelLayoutTag_Mono;
 constexpr UInt32 kStereo = kChannelLayoutTag_Stereo;
-constexpr UInt32 kQuadraphonic = 0x6c0004;       // L R Ls Rs
+constexpr UInt32 kQuadraphonic = kChannelLayoutTag_Quadraphonic;
 constexpr UInt32 kThreeFront = 0x720003;         // C L R
 constexpr UInt32 kThreeFrontOneBack = 0x740004;  // C L R Cs
 constexpr UInt32 kFive = 0x780005;               // C L R Ls Rs

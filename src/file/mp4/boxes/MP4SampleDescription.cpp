@@ -9,7 +9,6 @@ namespace {
 
 constexpr size_t kEntryHeadSize = 36;  // the fields that all audio formats share
 constexpr size_t kLayoutBoxSize = 24;
-constexpr UInt32 kUnknownLayout = 0xFFFF0000;
 
 void ReadMPEG4Audio(MP4SampleDescription& entry) {
   HvBitStreamReader bits(entry.magicCookie);
@@ -18,7 +17,7 @@ void ReadMPEG4Audio(MP4SampleDescription& entry) {
   MakeBaseLevelStreamDescriptionFromESD(esds.decoderConfig, entry.format);
   if (entry.format.formatID == 0) throw StatusCC("fmt?");
   if (GetChannelLayoutTagFromESD(esds.decoderConfig, entry.channelLayoutTag) != 0) {
-    entry.channelLayoutTag = kUnknownLayout | entry.format.channelsPerFrame;
+    entry.channelLayoutTag = kChannelLayoutTag_Unknown | entry.format.channelsPerFrame;
   }
 }
 
@@ -33,7 +32,7 @@ void ReadLossless(MP4SampleDescription& entry) {
   } else {
     entry.channelLayoutTag = channels == 1   ? UInt32{kChannelLayoutTag_Mono}
                              : channels == 2 ? UInt32{kChannelLayoutTag_Stereo}
-                                             : kUnknownLayout;
+                                             : kChannelLayoutTag_Unknown;
   }
 }
 
