@@ -3,13 +3,14 @@
 #include <utility>
 
 #include "platform/dispatch/WorkerPool.h"
+#include "platform/threads/PerProcess.h"
 
 namespace {
 
 class GlobalQueue final : public DispatchQueue {
  public:
   explicit GlobalQueue(DispatchPriority priority) : mPriority(priority) {}
-  void Push(WorkItem* item) override { WorkerPool::Get().Push(item, mPriority); }
+  void Push(WorkItem* item) override { PerProcess<WorkerPool>().Push(item, mPriority); }
 
  private:
   const DispatchPriority mPriority;
@@ -62,13 +63,17 @@ void MainQueue::Push(WorkItem* item) {
   if (const auto wake = mWake.load()) wake();
 }
 
-void MainQueue::RunOne() {
-  if (WorkItem* item = mWork.Pop()) item->run(item);
+bool MainQueue::RunOne() {
+  WorkItem* item = mWork.Pop();
+  if (item) item->run(item);
+  return item;
 }
 
 const dispatch_queue_t& DispatchMainQueue() {
-  static const auto* const queue = new dispatch_queue_t(std::make_shared<MainQueue>());
-  return *queue;
+  struct Holder {
+    dispatch_queue_t queue = std::make_shared<MainQueue>();
+  };
+  return PerProcess<Holder>().queue;
 }
 
 const dispatch_queue_t& dispatch_get_global_queue(DispatchPriority priority) {

@@ -41,8 +41,8 @@ class MainQueue final : public DispatchQueue {
 
   /// For the main run loop: called from any thread when there is new work.
   void SetWaker(void (*wake)()) { mWake = wake; }
-  bool HasWork() const { return !mWork.IsEmpty(); }
-  void RunOne();
+  /// For the main thread. False when there is nothing to run.
+  bool RunOne();
 
  private:
   WorkList mWork;

@@ -21,9 +21,6 @@ class WorkList {
     return item;
   }
 
-  /// For the taker.
-  bool IsEmpty() const { return !mReady && mIncoming.IsEmpty(); }
-
  private:
   void Reverse(WorkItem* newest) {
     while (newest) {

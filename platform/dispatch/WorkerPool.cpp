@@ -1,7 +1,5 @@
 #include "platform/dispatch/WorkerPool.h"
 
-#include <pthread.h>
-
 #include <chrono>
 #include <system_error>
 #include <thread>
@@ -13,21 +11,7 @@ namespace {
 constexpr unsigned kMostWorkers = 256;
 constexpr uint64_t kIdleNanoseconds = 5'000'000'000;
 
-constinit std::atomic<WorkerPool*> sPool = nullptr;
-
 }  // namespace
-
-WorkerPool& WorkerPool::Get() {
-  if (WorkerPool* pool = sPool.load(std::memory_order_acquire)) return *pool;
-
-  static std::once_flag forkHandler;
-  // A forked child has none of the threads.
-  std::call_once(forkHandler, [] { pthread_atfork(nullptr, nullptr, [] { sPool.store(nullptr); }); });
-  static std::mutex making;
-  const std::lock_guard lock(making);
-  if (!sPool.load()) sPool.store(new WorkerPool);
-  return *sPool.load();
-}
 
 WorkerPool::WorkerPool() : mItems(dispatch_semaphore_create(0)) {}
 

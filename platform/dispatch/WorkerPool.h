@@ -10,13 +10,11 @@
 /// The threads behind the global queues. One of them is always free to take new work, up to a limit.
 class WorkerPool {
  public:
-  static WorkerPool& Get();
+  WorkerPool();
 
   void Push(WorkItem* item, DispatchPriority priority);
 
  private:
-  WorkerPool();
-
   void AddWorker();
   void Work();
   void GiveOthersAChance(std::unique_lock<std::mutex>& lock);

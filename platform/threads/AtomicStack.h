@@ -24,7 +24,6 @@ class TAtomicStack {
   void Push(Element* element) { OSAtomicEnqueue(&mHead, element, LinkOffset()); }
   Element* Pop() { return static_cast<Element*>(OSAtomicDequeue(&mHead, LinkOffset())); }
   Element* PopAll() { return static_cast<Element*>(OSAtomicDequeueAll(&mHead)); }
-  bool IsEmpty() const { return __atomic_load_n(&mHead.first, __ATOMIC_SEQ_CST) == nullptr; }
 
  private:
   static size_t LinkOffset() {

@@ -24,6 +24,12 @@ inline uint64_t HostTimeAfter(uint64_t nanoseconds) {
   return nanoseconds <= UINT64_MAX - now ? now + nanoseconds : UINT64_MAX;
 }
 
+/// A duration; 0 for none, 292 years at most.
+constexpr uint64_t NanosecondsOf(double seconds) {
+  if (!(seconds > 0)) return 0;
+  return seconds < 9e9 ? static_cast<uint64_t>(seconds * 1e9) : INT64_MAX;
+}
+
 /// A host time as the timed waits on CLOCK_MONOTONIC take it.
 inline timespec TimespecOfHostTime(uint64_t ticks) {
   return {static_cast<time_t>(ticks / 1'000'000'000), static_cast<long>(ticks % 1'000'000'000)};

@@ -1,6 +1,5 @@
 #include "platform/threads/Thread.h"
 
-#include <pthread.h>
 #include <sched.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -11,6 +10,7 @@
 #include <map>
 #include <mutex>
 
+#include "platform/threads/PerProcess.h"
 #include "platform/threads/SpinLock.h"
 
 constinit thread_local ThreadID tCurrentThread = 0;
@@ -31,22 +31,17 @@ struct ThreadRecord {
 struct ThreadTable {
   OSSpinLock lock;
   std::map<ThreadID, ThreadRecord> records;
-
-  static ThreadTable& Get() {
-    static ThreadTable* const table = new ThreadTable;  // threads may end after the static objects
-    return *table;
-  }
 };
 
 /// The calling thread's place in the table, until the thread ends.
 struct Registration {
   Registration() {
-    ThreadTable& table = ThreadTable::Get();
+    ThreadTable& table = PerProcess<ThreadTable>();
     const std::lock_guard lock(table.lock);
     table.records[CurrentThread()] = {gettid()};
   }
   ~Registration() {
-    ThreadTable& table = ThreadTable::Get();
+    ThreadTable& table = PerProcess<ThreadTable>();
     const std::lock_guard lock(table.lock);
     table.records.erase(CurrentThread());
   }
@@ -84,7 +79,7 @@ void SetThreadPolicy(ThreadID thread, const ThreadPolicy& policy) {
   if (thread == CurrentThread()) static thread_local const Registration registration;
   ThreadPolicy allowed = policy;
   allowed.priority = std::clamp(policy.priority, kThreadPriorityNormal, kThreadPriorityHighest);
-  ThreadTable& table = ThreadTable::Get();
+  ThreadTable& table = PerProcess<ThreadTable>();
   const std::lock_guard lock(table.lock);
   const auto record = table.records.find(thread);
   if (record == table.records.end()) return;
@@ -93,7 +88,7 @@ void SetThreadPolicy(ThreadID thread, const ThreadPolicy& policy) {
 }
 
 uint32_t ThreadPriority(ThreadID thread) {
-  ThreadTable& table = ThreadTable::Get();
+  ThreadTable& table = PerProcess<ThreadTable>();
   const std::lock_guard lock(table.lock);
   const auto record = table.records.find(thread);
   return record == table.records.end() ? kThreadPriorityNormal : record->second.priority;
