@@ -1,7 +1,5 @@
 #include "file/mp4/bitstreams/MP4ESDStream.h"
 
-#include "utility/ByteWriter.h"
-
 namespace {
 
 void WriteObjectType(BSBitStream& bits, MP4AudioObjectType type) {
@@ -80,13 +78,6 @@ void WriteEnhancedLowDelayConfig(BSBitStream& bits, const DecoderConfigDescr& co
   bits.Write(kNoMoreExtensions, 4);
 }
 
-/// A tag and the size of what follows, always in four bytes.
-void WriteDescriptorHead(ByteWriter& out, UInt8 tag, size_t size) {
-  out.U8(tag);
-  for (int shift = 21; shift > 0; shift -= 7) out.U8(0x80 | (size >> shift & 0x7F));
-  out.U8(size & 0x7F);
-}
-
 }  // namespace
 
 void BSBitStream::Write(UInt32 value, UInt32 bits) {
@@ -96,6 +87,26 @@ void BSBitStream::Write(UInt32 value, UInt32 bits) {
     mBytes.back() |= (value >> bits & 1) << (7 - mBitCount % 8);
     ++mBitCount;
   }
+}
+
+void MP4ESDStream::writeDescriptorHead(ByteWriter& out, UInt8 tag, size_t size) {
+  if (size >> 28) throw StatusCC("what");
+  out.U8(tag);
+  for (int shift = 21; shift > 0; shift -= 7) out.U8(0x80 | (size >> shift & 0x7F));
+  out.U8(size & 0x7F);
+}
+
+std::vector<UInt8> MP4ESDStream::wrapDecoderConfig(ByteSpan decoderConfig) {
+  constexpr size_t kHeadSize = 5;
+  constexpr size_t kSyncLayerSize = 1;
+  ByteWriter writer;
+  writeDescriptorHead(writer, 3, 3 + decoderConfig.size() + kHeadSize + kSyncLayerSize);
+  writer.Be16(0);  // ES_ID
+  writer.U8(0);    // no dependence, no URL, priority 0
+  writer.Bytes(decoderConfig);
+  writeDescriptorHead(writer, 6, kSyncLayerSize);
+  writer.U8(2);  // the values that hold for MP4 files
+  return writer.Release();
 }
 
 OSStatus MP4ESDStream::writeESDS(const DecoderConfigDescr& config, std::vector<UInt8>& out) {
@@ -108,24 +119,16 @@ OSStatus MP4ESDStream::writeESDS(const DecoderConfigDescr& config, std::vector<U
 
   constexpr size_t kHeadSize = 5;
   constexpr size_t kFixedConfigSize = 13;
-  constexpr size_t kSyncLayerSize = 1;
-  const size_t configSize = kFixedConfigSize + kHeadSize + specific.Bytes().size();
-
-  ByteWriter writer;
-  WriteDescriptorHead(writer, 3, 3 + kHeadSize + configSize + kHeadSize + kSyncLayerSize);
-  writer.Be16(0);  // ES_ID
-  writer.U8(0);    // no dependence, no URL, priority 0
-  WriteDescriptorHead(writer, 4, configSize);
-  writer.U8(config.objectTypeIndication);
-  writer.U8(config.streamType << 2 | (config.upStream & 1) << 1 | 1);
-  writer.Be24(config.bufferSizeDB);
-  writer.Be32(config.maxBitrate);
-  writer.Be32(config.avgBitrate);
-  WriteDescriptorHead(writer, 5, specific.Bytes().size());
-  writer.Bytes(specific.Bytes());
-  WriteDescriptorHead(writer, 6, kSyncLayerSize);
-  writer.U8(2);  // the values that hold for MP4 files
-  out = writer.Release();
+  ByteWriter decoderConfig;
+  writeDescriptorHead(decoderConfig, 4, kFixedConfigSize + kHeadSize + specific.Bytes().size());
+  decoderConfig.U8(config.objectTypeIndication);
+  decoderConfig.U8(config.streamType << 2 | (config.upStream & 1) << 1 | 1);
+  decoderConfig.Be24(config.bufferSizeDB);
+  decoderConfig.Be32(config.maxBitrate);
+  decoderConfig.Be32(config.avgBitrate);
+  writeDescriptorHead(decoderConfig, 5, specific.Bytes().size());
+  decoderConfig.Bytes(specific.Bytes());
+  out = wrapDecoderConfig(decoderConfig.Span());
   return 0;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "file/mp4/bitstreams/DecoderConfigDescr.h"
+#include "utility/ByteWriter.h"
 
 /// Bits being written, the first the most significant of its byte.
 class BSBitStream {
@@ -22,6 +23,10 @@ class MP4ESDStream {
 
   /// A whole elementary-stream descriptor. kNotMPEG4Audio leaves the output alone.
   static OSStatus writeESDS(const DecoderConfigDescr& config, std::vector<UInt8>& out);
+  /// The same around a decoder configuration that is written already, with its tag and size.
+  static std::vector<UInt8> wrapDecoderConfig(ByteSpan decoderConfig);
+  /// A tag and the size of what follows, always in four bytes. Sizes from 2^28 on throw 'what'.
+  static void writeDescriptorHead(ByteWriter& out, UInt8 tag, size_t size);
 
   /// kNoConfiguration for object types whose configuration cannot be written: theirs ends early.
   static OSStatus writeAudioSpecificConfig(BSBitStream& bits, const DecoderConfigDescr& config);

@@ -1,0 +1,223 @@
+#include "Sonorix/AudioFormat.h"
+
+#include <bit>
+
+#include "file/mp4/bitstreams/ISOAudioSampleEntry.h"
+#include "format/ChannelLayouts.h"
+#include "format/ChannelMixing.h"
+#include "format/FormatProperty.h"
+#include "format/PackedCodecHeader.h"
+#include "format/StreamHeaders.h"
+
+namespace {
+
+// Channel layouts.
+
+void ValidateLayout(const FormatSpecifier& specifier, FormatAnswer&) {
+  specifier.RequirePresence();
+  AudioFormatProperty_ValidateChannelLayout(specifier.data, specifier.size);
+}
+
+/// Tells the number of all tags, also when not all of them fit.
+void TagsForNumberOfChannels(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  const std::vector<UInt32> tags = AudioFormatProperty_TagsForNumberOfChannels(specifier.As<UInt32>());
+  answer.WriteWhatFits(tags);
+  answer.SetSize(tags.size() * sizeof(UInt32));
+}
+
+UInt32 BitmapForTag(UInt32 tag) {
+  const UInt32 bitmap = AudioFormatProperty_BitmapForLayoutTag(tag);
+  if (bitmap == 0) throw OSStatus{kFormatError_UnsupportedFormat};
+  return bitmap;
+}
+
+UInt32 TagForLayout(const AudioChannelLayout& layout) {
+  const UInt32 tag = AudioFormatProperty_TagForChannelLayout(layout);
+  if (tag == kChannelLayoutTag_UseDescriptions) throw OSStatus{kFormatError_UnknownFormat};
+  return tag;
+}
+
+/// A layout in the caller's buffer, with its channels described.
+std::vector<UInt8> DescribedLayout(UInt32 tag, const AudioChannelLayout& source) {
+  const std::vector<AudioChannelDescription> channels = ChannelsOfLayout(source);
+  const AudioChannelLayout header = {tag, 0, static_cast<UInt32>(channels.size()), {}};
+  std::vector<UInt8> layout(AudioChannelLayoutSize(channels.size()));
+  std::memcpy(layout.data(), &header, AudioChannelLayoutSize(0));
+  std::memcpy(&layout[AudioChannelLayoutSize(0)], channels.data(), layout.size() - AudioChannelLayoutSize(0));
+  return layout;
+}
+
+std::vector<UInt8> LayoutForBitmap(UInt32 bitmap) {
+  return DescribedLayout(kChannelLayoutTag_UseDescriptions, {kChannelLayoutTag_UseBitmap, bitmap, 0, {}});
+}
+
+std::vector<UInt8> LayoutForTag(UInt32 tag) {
+  if (tag == kChannelLayoutTag_UseBitmap) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (tag == kChannelLayoutTag_UseDescriptions) throw OSStatus{kFormatError_UnknownFormat};
+  return DescribedLayout(tag, {tag, 0, 0, {}});
+}
+
+// Mixing. The buffer has exactly the size of the answer, which is known from the number of channels.
+
+struct LayoutPair {
+  const AudioChannelLayout* input;
+  const AudioChannelLayout* output;
+};
+
+UInt64 ChannelsOf(const AudioChannelLayout* layout) {
+  if (!layout) throw kParameterError;
+  return AudioFormatProperty_NumberOfChannelsForLayout(*layout);
+}
+
+template <class Item, class Fill>
+void FillBuffer(FormatAnswer& answer, UInt64 count, Fill&& fill) {
+  answer.RequireRoomOf(count * sizeof(Item));
+  if (!answer.IsTrial()) fill(std::span(static_cast<Item*>(answer.Buffer()), count));
+  answer.SetSize(count * sizeof(Item));
+}
+
+void ChannelMap(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  const auto [input, output] = specifier.As<LayoutPair>();
+  ChannelsOf(input);
+  FillBuffer<SInt32>(answer, ChannelsOf(output), [&](std::span<SInt32> map) {
+    std::ranges::copy(AudioFormatProperty_ChannelMap(*input, *output), map.begin());
+  });
+}
+
+void MatrixMixMap(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  const auto [input, output] = specifier.As<LayoutPair>();
+  FillBuffer<Float32>(answer, ChannelsOf(input) * ChannelsOf(output), [&](std::span<Float32> matrix) {
+    std::ranges::copy(AudioFormatProperty_MatrixMixMap(*input, *output), matrix.begin());
+  });
+}
+
+void PanningMatrix(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  const auto info = specifier.As<AudioPanningInfo>();
+  FillBuffer<Float32>(answer, ChannelsOf(info.outputLayout),
+                      [&](std::span<Float32> gains) { AudioFormatProperty_PanningMatrix(info, gains); });
+}
+
+void BalanceFade(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  const auto balanceFade = specifier.As<AudioBalanceFade>();
+  FillBuffer<Float32>(answer, ChannelsOf(balanceFade.layout),
+                      [&](std::span<Float32> gains) { AudioFormatProperty_BalanceFade(balanceFade, gains); });
+}
+
+// Headers of compressed streams.
+
+void MagicCookieFromSampleEntry(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  const ByteSpan entry = specifier.Bytes();
+  UInt32 size = answer.Room();
+  if (answer.IsTrial()) {
+    ThrowIfError(GetMagicCookieSizeFromISOSampleEntry(entry.data(), entry.size(), size));
+  } else {
+    ThrowIfError(GetMagicCookieFromISOSampleEntry(entry.data(), entry.size(), &size, answer.Buffer()));
+  }
+  answer.SetSize(size);
+}
+
+std::vector<UInt8> PackedHeader(const FormatSpecifier& specifier) {
+  CodecHeaderRequest request;
+  std::memcpy(&request, specifier.Bytes(sizeof request).data(), sizeof request);
+  return PackedCodecHeader::Pack(request);
+}
+
+PackedCodecHeader HeaderOf(const FormatSpecifier& specifier) {
+  return PackedCodecHeader(specifier.Bytes(PackedCodecHeader::kFixedSize));
+}
+std::optional<AudioStreamBasicDescription> FormatFromPackedHeader(const FormatSpecifier& specifier) {
+  return HeaderOf(specifier).Description();
+}
+std::optional<AudioChannelLayout> LayoutFromPackedHeader(const FormatSpecifier& specifier) {
+  return HeaderOf(specifier).ChannelLayout();
+}
+std::vector<UInt8> MagicCookieFromPackedHeader(const FormatSpecifier& specifier) {
+  return HeaderOf(specifier).MagicCookie();
+}
+
+/// Takes a whole word of the buffer, but counts the bytes of the value.
+void ValueFromPackedHeader(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  const UInt16 value = HeaderOf(specifier).Value();
+  answer.Write(UInt32{value});
+  answer.SetSize(sizeof value);
+}
+
+template <class Value>
+void SizeOf(const FormatSpecifier&, FormatAnswer& answer) {
+  answer.SetSize(sizeof(Value));
+}
+void SizeOfNothing(const FormatSpecifier&, FormatAnswer& answer) { answer.SetSize(0); }
+
+constexpr FormatProperty kProperties[] = {
+    ExactFormatValue<AudioFormatProperty_NumberOfChannelsForLayout>(FourCC("nchm")),
+    {FourCC("vacl"), ValidateLayout, SizeOfNothing},
+    {FourCC("tagc"), TagsForNumberOfChannels},
+    ExactFormatValue<BitmapForTag>(FourCC("bmtg")),
+    FormatValues<LayoutForBitmap>(FourCC("cmpb")),
+    FormatValues<LayoutForTag>(FourCC("cmpl")),
+    ExactFormatValue<TagForLayout>(FourCC("cmpt")),
+
+    {FourCC("chmp"), ChannelMap},
+    {FourCC("mmap"), MatrixMixMap},
+    {FourCC("panm"), PanningMatrix},
+    {FourCC("balf"), BalanceFade},
+
+    ExactFormatValue<AudioFormatProperty_ASBDFromESDS>(FourCC("essd")),
+    ExactFormatValue<AudioFormatProperty_ASBDFromESD>(FourCC("edsd")),
+    {FourCC("escl"), FormatFunction<AudioFormatProperty_ChannelLayoutFromESDS>::AnswerExactly},
+    {FourCC("edcl"), FormatFunction<AudioFormatProperty_ChannelLayoutFromESD>::AnswerExactly},
+    FormatValues<AudioFormatProperty_ESDSFromESD>(FourCC("esde")),
+    FormatValues<AudioFormatProperty_ESDFromESDS>(FourCC("eesd")),
+    {FourCC("admp"), FormatFunction<AudioFormatProperty_ASBDFromMPEGPacket>::AnswerExactly, nullptr},
+    FormatValue<AudioFormatProperty_FormatIDFromISOAudioSampleEntry>(FourCC("isfi")),
+    {FourCC("ismc"), MagicCookieFromSampleEntry},
+    FormatValue<ID3TagSize>(FourCC("id3s")),
+
+    FormatValues<PackedHeader>(FourCC("chls")),
+    {FourCC("xhas"), FormatFunction<FormatFromPackedHeader>::Answer, SizeOf<AudioStreamBasicDescription>,
+     kFormatError_UnsupportedFormat},
+    {FourCC("xhcl"), FormatFunction<LayoutFromPackedHeader>::Answer, SizeOf<AudioChannelLayout>,
+     kFormatError_UnsupportedFormat},
+    {FourCC("xhmc"), FormatFunction<MagicCookieFromPackedHeader>::Answer,
+     FormatFunction<MagicCookieFromPackedHeader>::Answer, kFormatError_UnsupportedFormat},
+    {FourCC("xhpf"), ValueFromPackedHeader, SizeOf<UInt32>},
+};
+
+const FormatProperty& FindProperty(UInt32 propertyID) {
+  const auto property = std::ranges::find(kProperties, propertyID, &FormatProperty::id);
+  if (property == std::end(kProperties)) throw OSStatus{kFormatError_PropertyNotSupported};
+  return *property;
+}
+
+template <class Body>
+OSStatus FormatCall(Body&& body) {
+  return CatchStatus(kMemoryFullError, kMemoryFullError, [&] {
+    body();
+    return kNoError;
+  });
+}
+
+}  // namespace
+
+OSStatus AudioFormatGetPropertyInfo(UInt32 propertyID, UInt32 specifierSize, const void* specifier, UInt32* outSize) {
+  if (!outSize) return kParameterError;
+  return FormatCall([&] {
+    const FormatProperty& property = FindProperty(propertyID);
+    if (!property.size) throw OSStatus{kFormatError_PropertyNotSupported};
+    *outSize = 0;
+    FormatAnswer trial(nullptr, *outSize);
+    property.size({specifier, specifierSize}, trial);
+  });
+}
+
+OSStatus AudioFormatGetProperty(UInt32 propertyID, UInt32 specifierSize, const void* specifier, UInt32* ioSize,
+                                void* outValue) {
+  const bool hasAnswer = propertyID != kFormatProperty_ValidateChannelLayout;
+  if (hasAnswer && (!ioSize || !outValue)) return kParameterError;
+  return FormatCall([&] {
+    const FormatProperty& property = FindProperty(propertyID);
+    UInt32 nothing = 0;
+    FormatAnswer answer(outValue, ioSize ? *ioSize : nothing, property.tooSmall);
+    property.answer({specifier, specifierSize}, answer);
+  });
+}
