@@ -10,6 +10,7 @@
 #include <Sonorix/AudioConverter.h>
 #include <Sonorix/AudioFormat.h>
 #include <Sonorix/AudioUnit.h>
+#include <Sonorix/HvShow.h>
 #include <Sonorix/ID3Parser.h>
 
 #endif

@@ -1,19 +1,16 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdio>
 
 #include "Sonorix/SonorixBase.h"
+#include "utility/HvPrint.h"
 
 /// An object that applications hold by a serial number instead of a pointer. A number whose object has
 /// gone finds nothing. Looking one up takes constant time and no lock.
-class OpaqueObject {
+class OpaqueObject : public HvPrint {
  public:
   OpaqueObject(const OpaqueObject&) = delete;
   OpaqueObject& operator=(const OpaqueObject&) = delete;
-
-  /// For the debug printers.
-  virtual void PrintObject(FILE* file) = 0;
 
   /// The object as the class that the kind stands for, or null. See TOpaqueObject.
   virtual void* As(const void* kind) = 0;
@@ -30,7 +27,7 @@ class OpaqueObject {
 
  protected:
   OpaqueObject();
-  virtual ~OpaqueObject();
+  ~OpaqueObject() override;
 
  private:
   UInt32 mSerialNumber;
