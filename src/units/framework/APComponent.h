@@ -3,23 +3,19 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <cstdio>
 #include <mutex>
 
 #include "Sonorix/AudioCodec.h"
 #include "Sonorix/AudioUnit.h"
+#include "utility/HvPrint.h"
 #include "utility/Status.h"
 
 class APComponent;
 
 /// What component and instance handles point to. Questions about a component take either handle.
-class APComponentOrInstance {
+class APComponentOrInstance : public HvPrint {
  public:
   virtual APComponent& GetComponent() = 0;
-  virtual void PrintObject(FILE* file) const = 0;
-
- protected:
-  ~APComponentOrInstance() = default;
 };
 
 /// The selectors of the unit calls and of the codec calls, in the order of the method tables.
@@ -54,17 +50,17 @@ constexpr size_t kCodecMethods = kCodecSelector_ReleaseHardware;
 /// Registered once, never removed: its address is its handle.
 class APComponent final : public APComponentOrInstance {
  public:
-  /// Keeps the name.
+  /// The name is never released.
   APComponent(const AudioComponentDescription& description, QLStringRef name, UInt32 version,
-              AudioComponentFactory factory);
-  ~APComponent();
+              AudioComponentFactory factory)
+      : mDescription(description), mName(name), mVersion(version), mFactory(factory) {}
   APComponent(const APComponent&) = delete;
   APComponent& operator=(const APComponent&) = delete;
 
   static AudioComponent ToHandle(APComponent* component) { return reinterpret_cast<AudioComponent>(component); }
 
   APComponent& GetComponent() override { return *this; }
-  void PrintObject(FILE* file) const override;
+  void PrintObject(FILE* file) override;
 
   const AudioComponentDescription& Description() const { return mDescription; }
   QLStringRef Name() const { return mName; }
@@ -103,7 +99,7 @@ class APComponentInstance final : public APComponentOrInstance {
   AudioComponentInstance ToHandle() { return reinterpret_cast<AudioComponentInstance>(this); }
 
   APComponent& GetComponent() override { return mComponent; }
-  void PrintObject(FILE* file) const override;
+  void PrintObject(FILE* file) override;
 
   AudioComponentMethod Lookup(SInt16 selector) const { return mBlock ? mBlock->Lookup(selector) : nullptr; }
 

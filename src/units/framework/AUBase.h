@@ -209,12 +209,12 @@ class AUBase : public ComponentBase {
 
   template <class Body>
   OSStatus Rendering(UInt32& ioActionFlags, std::span<AudioBufferList* const> outputs, Body&& body);
-  void CheckCanRender(UInt32 frames);
+  OSStatus CheckCanRender(UInt32 frames) const;
   bool BeginRenderTime(const AudioTimeStamp& timeStamp);
   void SetRenderTime(const AudioTimeStamp& timeStamp);
   void ForgetRenderTime();
-  OSStatus RenderBusInto(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames,
-                         AudioBufferList& ioData);
+  OSStatus RenderBusInto(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, AUIOElement& output,
+                         UInt32 frames, AudioBufferList& ioData);
   void RememberRenderError(OSStatus status);
   void ApplyScheduledEvents(UInt32 start, UInt32 end);
 

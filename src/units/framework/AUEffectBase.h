@@ -50,6 +50,9 @@ class AUEffectBase : public AUBase {
   UInt32 GetInPlace() const { return mProcessInPlace; }
   void SetInPlace(UInt32 inPlace) { mProcessInPlace = inPlace != 0; }
 
+  // Set while the unit is initialized.
+  AUInputElement* mMainInput = nullptr;
+  AUOutputElement* mMainOutput = nullptr;
   std::vector<std::unique_ptr<AUKernelBase>> mKernels;
   std::atomic<bool> mBypass{false};
   bool mProcessInPlace;

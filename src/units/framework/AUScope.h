@@ -28,6 +28,7 @@ class AUScope {
   /// A dynamic scope grows while the unit renders, and never shrinks.
   void SetDynamic() { mIsDynamic = true; }
   bool IsDynamic() const { return mIsDynamic; }
+  static constexpr UInt32 kMaximumElements = 65536;
   /// The unit creates the elements that are missing.
   void SetNumberOfElements(UInt32 count);
 
