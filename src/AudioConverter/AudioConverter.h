@@ -13,6 +13,15 @@ struct StreamDescPair {
   HvStreamBasicDescription destination;
 };
 
+/// As many of the packets as the bytes hold. Divides only when they do not hold all.
+inline UInt32 PacketsThatFit(UInt32 packets, UInt32 packetBytes, UInt32 bytes) {
+  return UInt64{packets} * packetBytes <= bytes ? packets : bytes / packetBytes;
+}
+
+/// A format as an application gives it, ready for a converter: mono linear PCM is never called non-interleaved. Throws
+/// -50 for one that cannot be meant.
+HvStreamBasicDescription CheckedFormat(const AudioStreamBasicDescription& format);
+
 /// The object behind an AudioConverterRef. One thread at a time uses it.
 class AudioConverter : public TOpaqueObject<AudioConverterRef, AudioConverter> {
  public:
@@ -21,7 +30,8 @@ class AudioConverter : public TOpaqueObject<AudioConverterRef, AudioConverter> {
 
   const StreamDescPair& Formats() const { return mFormats; }
 
-  /// Whether the caller's input procedure is running: the converter must stay as it is until it returns.
+  /// Whether the caller's input procedure is running. Until it returns, nothing may convert, set a property or delete
+  /// the converter.
   virtual bool InInputProc() const { return false; }
 
   virtual OSStatus Reset() = 0;
@@ -30,13 +40,17 @@ class AudioConverter : public TOpaqueObject<AudioConverterRef, AudioConverter> {
   virtual OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) = 0;
   virtual OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value) = 0;
 
-  /// The procedure that later calls ask for input. Without one, the input that is left is dropped as well.
+  /// The procedure that later calls ask for input.
   virtual void SetInputProc(AudioConverterInputProc inputProc, void* clientData) = 0;
   /// In: packets wanted, room in the buffers. Out: packets and bytes written.
   virtual OSStatus FillBuffer(UInt32& ioPackets, AudioBufferList& ioOutput,
                               AudioStreamPacketDescription* outDescriptions) = 0;
   virtual OSStatus ConvertBuffer(UInt32 /*inputSize*/, const void* /*input*/, UInt32& /*ioOutputSize*/,
                                  void* /*output*/) {
+    return kUnimplementedError;
+  }
+  virtual OSStatus ConvertComplexBuffer(UInt32 /*frames*/, const AudioBufferList& /*input*/,
+                                        AudioBufferList& /*output*/) {
     return kUnimplementedError;
   }
   virtual OSStatus AcquireOrReleaseHardware(bool /*acquire*/) { return kUnimplementedError; }

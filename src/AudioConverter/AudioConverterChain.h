@@ -7,30 +7,16 @@
 #include "AudioConverter/CallerInput.h"
 #include "AudioConverter/ChainBuildSettings.h"
 #include "AudioConverter/CodecStep.h"
-#include "AudioConverter/PropertyTable.h"
 
 class ConverterFactory;
 
 /// A converter made of steps. A factory builds them, and builds them anew when a property changes their number or kind.
 class AudioConverterChain final : public AudioConverter {
  public:
+  using Steps = std::vector<std::unique_ptr<BufferedAudioConverter>>;
+
   AudioConverterChain(const StreamDescPair& formats, ConverterFactory& factory);
   ~AudioConverterChain() override;
-
-  // For factories.
-  void AddStep(std::unique_ptr<BufferedAudioConverter> step);
-  void AddCodec(std::unique_ptr<CodecStep> step);
-  /// The ends as the steps know them, where the application left something open.
-  void SetSourceFormat(const HvStreamBasicDescription& format);
-  void SetDestinationFormat(const HvStreamBasicDescription& format);
-  /// What linear-PCM steps must honour: the application's layouts, or the codec's at its end. Throws a status.
-  ChannelLayoutPair GetPCMChainLayouts();
-
-  // For steps.
-  CallerInput& Input() { return mInput; }
-  /// Replaces every step, also the one that asks for it: it must touch nothing of its own afterwards. When a step
-  /// cannot be built the chain is left without any and answers 'op??'.
-  OSStatus RebuildConverterChain();
 
   void PrintObject(FILE* file) override;
   bool InInputProc() const override { return mInput.InInputProc(); }
@@ -42,12 +28,42 @@ class AudioConverterChain final : public AudioConverter {
   OSStatus FillBuffer(UInt32& ioPackets, AudioBufferList& ioOutput,
                       AudioStreamPacketDescription* outDescriptions) override;
   OSStatus ConvertBuffer(UInt32 inputSize, const void* input, UInt32& ioOutputSize, void* output) override;
+  OSStatus ConvertComplexBuffer(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) override;
   OSStatus AcquireOrReleaseHardware(bool acquire) override;
 
+  // For factories. They throw a status.
+  void AddStep(std::unique_ptr<BufferedAudioConverter> step);
+  void AddCodec(std::unique_ptr<CodecStep> step);
+  /// The ends as the steps know them, where the application left something open.
+  void SetSourceFormat(const HvStreamBasicDescription& format);
+  void SetDestinationFormat(const HvStreamBasicDescription& format) { mFormats.destination = format; }
+  /// What linear-PCM steps must honour: the application's layouts, or the codec's at its end.
+  ChannelLayoutPair GetPCMChainLayouts();
+
+  // For steps and properties.
+  const Steps& AllSteps() const { return mSteps; }
+  CodecStep* Codec() const { return mCodec; }
+  CallerInput& Input() { return mInput; }
+  /// What the next build starts from.
+  ChainBuildSettings& BuildSettings() { return mSettings; }
+  /// The layouts that the application gave and no codec took.
+  ChannelLayoutPair& Layouts() { return mLayouts; }
+
+  /// Builds the steps for the formats and settings as they are now. This deletes every step, also the one that asks
+  /// for it, which must touch nothing of its own afterwards. A chain that cannot be built is left without steps and
+  /// answers 'op??'.
+  void Build();
+  OSStatus RebuildConverterChain() noexcept;
+
  private:
+  OSStatus Render(UInt32& ioPackets, AudioBufferList& ioOutput, AudioStreamPacketDescription* outDescriptions);
+
   ConverterFactory& mFactory;
-  std::vector<std::unique_ptr<BufferedAudioConverter>> mSteps;
+  Steps mSteps;
   CodecStep* mCodec = nullptr;
   CallerInput mInput;
+  bool mKeepsFrames = false;  // each frame of the output comes from one frame of the input
   bool mEndOfStream = false;
+  ChainBuildSettings mSettings;
+  ChannelLayoutPair mLayouts;
 };

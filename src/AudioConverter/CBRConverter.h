@@ -18,6 +18,11 @@ class CBRConverter : public BufferedAudioConverter {
  private:
   OSStatus RenderOutput(UInt32& ioPackets, const AudioBufferList& output) final;
 
+  OSStatus GetInputSizeForOutputSize(UInt32&, void* ioValue);
+  OSStatus GetOutputSizeForInputSize(UInt32&, void* ioValue);
+  OSStatus GetInputPacketSize(UInt32&, void* outValue);
+  OSStatus GetOutputPacketSize(UInt32&, void* outValue);
+  OSStatus GetMaximumInputSize(UInt32&, void* outValue);
   static const PropertyRow<CBRConverter> kProperties[];
 };
 

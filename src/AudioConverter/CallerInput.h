@@ -18,32 +18,36 @@ class CallerInput {
   /// Asks the procedure for exactly that many packets altogether, so that none are left; 0 lets each step's wish count.
   void SetBudget(UInt32 packets) { mBudget = packets; }
 
-  /// Gives one block of the caller's instead of what the procedure delivers.
-  void SetBlock(const void* data, UInt32 size);
+  /// Whole packets to be taken before the procedure is asked, or instead of it.
+  OSStatus SetBlock(const AudioBufferList& block, bool thenEnd);
 
   /// Points the list at up to that many packets; 0 with status 0 is the end.
   OSStatus Take(UInt32& ioPackets, AudioBufferList& outData);
 
-  /// One call of the procedure for packets of varying size, which the caller keeps track of.
+  /// One call of the procedure, for steps that keep track of packets of varying size themselves. The buffers and
+  /// descriptions that come back can be read as far as they say.
   OSStatus CallInputProc(UInt32& ioPackets, AudioBufferList& ioData, AudioStreamPacketDescription** outDescriptions);
 
   /// Bytes in each buffer that no step has taken yet.
-  UInt32 BytesLeft() const { return mData.List().buffers[0].dataByteSize; }
-  /// To be called before the caller's memory may go.
+  UInt32 BytesLeft() const { return mData.GetBufferList().buffers[0].dataByteSize; }
+  /// Copies what is left in the caller's memory, which may go when the call ends.
   void KeepRest();
+  /// Drops everything, and asks the procedure again after the end.
   void Reset();
 
  private:
   OSStatus Refill(UInt32 packets);
 
   AudioConverterRef mConverter;
+  HvStreamBasicDescription mFormat;
   AudioConverterInputProc mInputProc = nullptr;
   void* mClientData = nullptr;
-  UInt32 mPacketBytes;
-  UInt32 mBudget = 0;
   bool mInInputProc = false;
   bool mEnded = false;
-  BufferListStorage mData;  // not taken yet
-  HvBufferList mKept;       // memory for what is left between two calls
+
+  UInt32 mBudget = 0;     // packets
+  UInt32 mDelivered = 0;  // bytes in each buffer of the last delivery
+  HvBufferList mData;     // what no step has taken yet; owns no memory
+  HvBufferList mKept;     // the memory for what is left between two calls
   bool mDataIsKept = false;
 };

@@ -36,6 +36,9 @@ class ConverterRegistry {
  private:
   ConverterRegistry();
   void MakeFactories(UInt32 inputFormatID, UInt32 outputFormatID);
+  static std::vector<UInt32> GetCodedFormats(UInt32 componentType);
+  std::vector<ConverterFactory*> FindFactories(UInt32 inputFormatID, UInt32 outputFormatID);
+  std::vector<AudioClassDescription> GetClasses(UInt32 inputFormatID, UInt32 outputFormatID);
 
   std::mutex mMutex;  // guards the list; a factory found in it may be used without
   std::vector<std::unique_ptr<ConverterFactory>> mFactories;

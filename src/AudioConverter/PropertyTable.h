@@ -37,6 +37,13 @@ struct PropertyRow {
   }
 };
 
+/// What a function behind a row returns when its value is one number.
+template <class Number>
+OSStatus AnswerProperty(void* outValue, Number number) {
+  *static_cast<Number*>(outValue) = number;
+  return kNoError;
+}
+
 /// The row of a property, or null.
 template <class Class, size_t kRows>
 const PropertyRow<Class>* FindProperty(const PropertyRow<Class> (&rows)[kRows], UInt32 propertyID) {

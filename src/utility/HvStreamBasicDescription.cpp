@@ -113,6 +113,15 @@ UInt32 HvStreamBasicDescription::SampleWordSize() const {
   return channelsPerFrame == 0 ? 0 : bytesPerFrame / channelsPerFrame;
 }
 
+void HvStreamBasicDescription::SetChannels(UInt32 channels, bool interleaved) {
+  UInt32 word = SampleWordSize();
+  if (word == 0) word = (bitsPerChannel + 7) / 8;
+  channelsPerFrame = channels;
+  formatFlags = interleaved ? formatFlags & ~kStreamFormat_NonInterleaved : formatFlags | kStreamFormat_NonInterleaved;
+  framesPerPacket = 1;
+  bytesPerFrame = bytesPerPacket = interleaved ? word * channels : word;
+}
+
 bool HvStreamBasicDescription::IsEqual(const AudioStreamBasicDescription& other, bool interpretWildcards) const {
   if (interpretWildcards) return *this == other;
   return std::memcmp(static_cast<const AudioStreamBasicDescription*>(this), &other,

@@ -30,6 +30,9 @@ class HvStreamBasicDescription : public AudioStreamBasicDescription {
   /// Bytes of one linear-PCM sample with its padding; 0 when the description does not say.
   UInt32 SampleWordSize() const;
 
+  /// The same samples in another number of channels or with the other interleaving: linear PCM only.
+  void SetChannels(UInt32 channels, bool interleaved);
+
   /// With wildcards a field of 0 equals anything.
   bool IsEqual(const AudioStreamBasicDescription& other, bool interpretWildcards) const;
   /// False when the description is no well-formed linear PCM; true with kOther when it is, but not a working format.

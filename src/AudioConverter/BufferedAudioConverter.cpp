@@ -1,0 +1,90 @@
+#include "AudioConverter/BufferedAudioConverter.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "AudioConverter/AudioConverterChain.h"
+
+namespace {
+
+// What passes between two steps at a time stays in the processor's first cache.
+constexpr UInt32 kPassBytes = 16384;
+constexpr UInt32 kMostPassPackets = 4096;
+constexpr UInt32 kLeastPassPackets = 16;
+
+AudioBufferList& Advanced(const AudioBufferList& list, UInt32 bytes, BufferListStorage& storage) {
+  for (UInt32 i = 0; i < list.numberBuffers; ++i) {
+    const AudioBuffer& buffer = list.buffers[i];
+    storage[i] = {buffer.numberChannels, buffer.dataByteSize - bytes, static_cast<UInt8*>(buffer.data) + bytes};
+  }
+  return storage.List();
+}
+
+}  // namespace
+
+BufferedAudioConverter::BufferedAudioConverter(const StreamDescPair& formats)
+    : mFormats(formats), mInput("input buffer", formats.source), mRest(formats.destination) {}
+
+void BufferedAudioConverter::Link(AudioConverterChain& chain, BufferedAudioConverter* previous) {
+  mChain = &chain;
+  mPrevious = previous;
+  const UInt32 packetBytes = Source().bytesPerPacket;
+  if (!previous || packetBytes == 0) return;
+  mInputPackets = std::clamp(kPassBytes / packetBytes, kLeastPassPackets, kMostPassPackets);
+  mInput.AllocateBuffers(mInputPackets * packetBytes);
+}
+
+void BufferedAudioConverter::PrintConverter(FILE* file, const char* indent) const {
+  char text[256];
+  std::fprintf(file, "%s%s %p\n", indent, ConverterName(), static_cast<const void*>(this));
+  std::fprintf(file, "%s  Input:  %s\n", indent, Source().AsString(text, sizeof text));
+  std::fprintf(file, "%s  Output: %s\n", indent, Destination().AsString(text, sizeof text));
+}
+
+OSStatus BufferedAudioConverter::GetPropertyInfo(UInt32, UInt32*, Boolean*) {
+  return kConverterError_PropertyNotSupported;
+}
+OSStatus BufferedAudioConverter::GetProperty(UInt32, UInt32&, void*) { return kConverterError_PropertyNotSupported; }
+OSStatus BufferedAudioConverter::SetProperty(UInt32, UInt32, const void*) {
+  return kConverterError_PropertyNotSupported;
+}
+
+OSStatus BufferedAudioConverter::GetPropertySettings(QLDictionaryRef& outSettings) {
+  outSettings = nullptr;
+  return kNoError;
+}
+
+OSStatus BufferedAudioConverter::FillBuffer(UInt32& ioPackets, AudioBufferList& ioOutput,
+                                            AudioStreamPacketDescription* outDescriptions) {
+  const UInt32 wanted = std::exchange(ioPackets, 0);
+  const UInt32 packetBytes = Destination().bytesPerPacket;
+  const AudioBufferList* output = &ioOutput;
+  OSStatus status;
+  for (;;) {
+    UInt32 packets = wanted - ioPackets;
+    status = RenderOutput(packets, *output);
+    ioPackets += packets;
+    if (ioPackets == wanted || packets == 0 || status != kNoError) break;
+    output = &Advanced(ioOutput, ioPackets * packetBytes, mRest);
+  }
+
+  for (AudioBuffer& buffer : Buffers(ioOutput)) {
+    buffer.numberChannels = Destination().ChannelsPerBuffer();
+    buffer.dataByteSize = ioPackets * packetBytes;
+  }
+  if (outDescriptions) {
+    for (UInt32 i = 0; i < ioPackets; ++i) outDescriptions[i] = {SInt64{i} * packetBytes, 0, packetBytes};
+  }
+  return status;
+}
+
+OSStatus BufferedAudioConverter::GetInput(UInt32& ioPackets, const AudioBufferList*& outInput) {
+  AudioBufferList& input = mInput.GetBufferList();
+  outInput = &input;
+  if (!mPrevious) return mChain->Input().Take(ioPackets, input);
+
+  ioPackets = std::min(ioPackets, mInputPackets);
+  if (ioPackets == 0) return kConverterError_OperationNotSupported;
+  for (AudioBuffer& buffer : Buffers(input)) buffer.dataByteSize = mInput.Capacity();
+  return mPrevious->FillBuffer(ioPackets, input, nullptr);
+}

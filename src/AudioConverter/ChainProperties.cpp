@@ -1,0 +1,433 @@
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <numeric>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "AudioConverter/AudioConverterChain.h"
+#include "AudioConverter/PropertyTable.h"
+#include "format/FormatInformation.h"
+#include "utility/MediaServer.h"
+
+namespace {
+
+enum class End { kInput, kOutput };
+
+/// The codec's, whatever it makes of them.
+constexpr UInt32 kCodecProperties[] = {
+    FourCC("acid"), FourCC("acod"), FourCC("aebr"), FourCC("aecl"), FourCC("aesr"), FourCC("ajsr"), FourCC("brat"),
+    FourCC("cdqu"), FourCC("cmgc"), FourCC("dmgc"), FourCC("flst"), FourCC("scdc"), FourCC("vebr"), FourCC("vesr"),
+};
+constexpr UInt32 kSampleRateProperties[] = {
+    FourCC("prmm"), FourCC("srca"), FourCC("srci"), FourCC("srcp"), FourCC("srcq"),
+};
+constexpr UInt32 kShortestFormat = offsetof(AudioStreamBasicDescription, reserved);
+
+template <size_t kSize>
+bool Contains(const UInt32 (&list)[kSize], UInt32 propertyID) {
+  return std::find(std::begin(list), std::end(list), propertyID) != std::end(list);
+}
+
+/// The properties of a chain: answered by one of its steps, or here from the settings that shape it.
+class ChainProperties {
+ public:
+  explicit ChainProperties(AudioConverterChain& chain) : mChain(chain) {}
+
+  /// The step that answers a property alone, or null.
+  BufferedAudioConverter* GetPropertyDelegate(UInt32 propertyID) const;
+
+  static const PropertyRow<ChainProperties> kRows[];
+
+ private:
+  using Self = ChainProperties;
+
+  HvStreamBasicDescription FormatOf(End end) const {
+    return end == End::kInput ? mChain.Formats().source : mChain.Formats().destination;
+  }
+  HvAudioChannelLayout& SavedLayout(End end) {
+    return end == End::kInput ? mChain.Layouts().input : mChain.Layouts().output;
+  }
+  /// The first or the last step, leaving out the codec, that knows a property.
+  BufferedAudioConverter* FirstStepWith(UInt32 propertyID) const;
+  BufferedAudioConverter* LastStepWith(UInt32 propertyID) const;
+  OSStatus SetAndRebuild(UInt32& setting, const void* value);
+
+  template <End kEnd>
+  OSStatus GetFormat(UInt32& ioSize, void* outValue);
+  template <End kEnd>
+  OSStatus SetFormat(UInt32 size, const void* value);
+  OSStatus DescribeFormat(UInt32& ioSize, bool& ioWritable);
+
+  template <End kEnd>
+  OSStatus GetChannelLayout(UInt32& ioSize, void* outValue);
+  template <End kEnd>
+  OSStatus SetChannelLayout(UInt32 size, const void* value);
+  template <End kEnd>
+  OSStatus DescribeChannelLayout(UInt32& ioSize, bool& ioWritable);
+  HvAudioChannelLayout ResolveLayout(End end);
+  std::optional<OSStatus> AskCodecForLayout(End end, HvAudioChannelLayout& outLayout) const;
+  std::optional<OSStatus> OfferLayoutToCodec(End end, const AudioChannelLayout& layout, UInt32 size, UInt32 channels);
+
+  BufferedAudioConverter* ReorderStep() const;
+  UInt32 ChannelMapSize() const { return mChain.Formats().destination.channelsPerFrame * sizeof(SInt32); }
+  OSStatus GetChannelMap(UInt32& ioSize, void* outValue);
+  OSStatus SetChannelMap(UInt32 size, const void* value);
+  OSStatus DescribeChannelMap(UInt32& ioSize, bool& ioWritable);
+
+  OSStatus GetBitDepthHint(UInt32&, void* outValue);
+  OSStatus SetBitDepthHint(UInt32, const void* value);
+  OSStatus DescribeBitDepthHint(UInt32&, bool&);
+  OSStatus GetInputSizeForOutputSize(UInt32& ioSize, void* ioValue);
+  OSStatus GetOutputSizeForInputSize(UInt32& ioSize, void* ioValue);
+  OSStatus GetPrimeInfo(UInt32&, void* outValue);
+  OSStatus DescribePrimeInfo(UInt32& ioSize, bool&);
+
+  OSStatus GetDitherBitDepth(UInt32& ioSize, void* outValue);
+  OSStatus SetDitherBitDepth(UInt32 size, const void* value);
+  OSStatus GetDitherAlgorithm(UInt32&, void* outValue);
+  OSStatus SetDitherAlgorithm(UInt32, const void* value);
+  OSStatus GetDownmix(UInt32&, void* outValue);
+  OSStatus SetDownmixEnabled(UInt32, const void* value);
+
+  AudioConverterChain& mChain;
+};
+
+const PropertyRow<ChainProperties> ChainProperties::kRows[] = {
+    {FourCC("acid"), 0, &Self::GetFormat<End::kInput>, &Self::SetFormat<End::kInput>, &Self::DescribeFormat},
+    {FourCC("acod"), 0, &Self::GetFormat<End::kOutput>, &Self::SetFormat<End::kOutput>, &Self::DescribeFormat},
+    {FourCC("icl "), 0, &Self::GetChannelLayout<End::kInput>, &Self::SetChannelLayout<End::kInput>,
+     &Self::DescribeChannelLayout<End::kInput>},
+    {FourCC("ocl "), 0, &Self::GetChannelLayout<End::kOutput>, &Self::SetChannelLayout<End::kOutput>,
+     &Self::DescribeChannelLayout<End::kOutput>},
+    {FourCC("chmp"), 0, &Self::GetChannelMap, &Self::SetChannelMap, &Self::DescribeChannelMap},
+    {FourCC("acbd"), sizeof(UInt32), &Self::GetBitDepthHint, &Self::SetBitDepthHint, &Self::DescribeBitDepthHint},
+    {FourCC("cibs"), sizeof(UInt32), &Self::GetInputSizeForOutputSize},
+    {FourCC("cobs"), sizeof(UInt32), &Self::GetOutputSizeForInputSize},
+    {FourCC("prim"), sizeof(AudioConverterPrimeInfo), &Self::GetPrimeInfo, nullptr, &Self::DescribePrimeInfo},
+    {FourCC("dbit"), sizeof(UInt32), &Self::GetDitherBitDepth, &Self::SetDitherBitDepth},
+    {FourCC("dith"), sizeof(UInt32), &Self::GetDitherAlgorithm, &Self::SetDitherAlgorithm},
+    {FourCC("dmix"), sizeof(UInt32), &Self::GetDownmix, &Self::SetDownmixEnabled},
+};
+
+BufferedAudioConverter* ChainProperties::FirstStepWith(UInt32 propertyID) const {
+  for (const auto& step : mChain.AllSteps()) {
+    if (step.get() != mChain.Codec() && step->GetPropertyInfo(propertyID, nullptr, nullptr) == kNoError) {
+      return step.get();
+    }
+  }
+  return nullptr;
+}
+
+BufferedAudioConverter* ChainProperties::LastStepWith(UInt32 propertyID) const {
+  BufferedAudioConverter* last = nullptr;
+  for (const auto& step : mChain.AllSteps()) {
+    if (step.get() != mChain.Codec() && step->GetPropertyInfo(propertyID, nullptr, nullptr) == kNoError) {
+      last = step.get();
+    }
+  }
+  return last;
+}
+
+BufferedAudioConverter* ChainProperties::GetPropertyDelegate(UInt32 propertyID) const {
+  const auto& steps = mChain.AllSteps();
+  CodecStep* codec = mChain.Codec();
+  if (steps.empty()) return nullptr;
+  if (codec && propertyID >> 24 == '^') return codec;
+  switch (propertyID) {
+    case FourCC("mibs"):
+    case FourCC("xibs"):
+    case FourCC("xips"):
+      return steps.front().get();
+    case FourCC("mobs"):
+    case FourCC("xops"):
+      return steps.back().get();
+    case FourCC("chmp"):
+    case FourCC("icl "):
+    case FourCC("ocl "):
+      return nullptr;
+  }
+  if (Contains(kSampleRateProperties, propertyID)) return FirstStepWith(propertyID);
+  return codec && (Contains(kCodecProperties, propertyID) || codec->CodecSupportsProperty(propertyID)) ? codec
+                                                                                                       : nullptr;
+}
+
+OSStatus ChainProperties::SetAndRebuild(UInt32& setting, const void* value) {
+  const UInt32 wanted = *static_cast<const UInt32*>(value);
+  return std::exchange(setting, wanted) == wanted ? OSStatus{kNoError} : mChain.RebuildConverterChain();
+}
+
+template <End kEnd>
+OSStatus ChainProperties::GetFormat(UInt32& ioSize, void* outValue) {
+  if (ioSize != sizeof(AudioStreamBasicDescription)) return kConverterError_BadPropertySize;
+  const auto& steps = mChain.AllSteps();
+  if (steps.empty()) return kConverterError_Unspecified;
+  return AnswerProperty<AudioStreamBasicDescription>(
+      outValue, kEnd == End::kInput ? steps.front()->Source() : steps.back()->Destination());
+}
+
+template <End kEnd>
+OSStatus ChainProperties::SetFormat(UInt32 size, const void* value) {
+  AudioStreamBasicDescription given{};
+  if (size < kShortestFormat || size > sizeof given) return kConverterError_BadPropertySize;
+  std::memcpy(&given, value, size);
+  const HvStreamBasicDescription format = CheckedFormat(given);
+  if (!format.IsPCM() || !FormatOf(kEnd).IsPCM()) return kParameterError;
+  SavedLayout(kEnd) = HvAudioChannelLayout();
+  kEnd == End::kInput ? mChain.SetSourceFormat(format) : mChain.SetDestinationFormat(format);
+  return mChain.RebuildConverterChain();
+}
+
+OSStatus ChainProperties::DescribeFormat(UInt32& ioSize, bool& ioWritable) {
+  ioSize = sizeof(AudioStreamBasicDescription);
+  ioWritable = false;
+  return kNoError;
+}
+
+/// What the codec knows about an end: its own layout there, or the one that it passes through. Nothing without a codec
+/// that could know.
+std::optional<OSStatus> ChainProperties::AskCodecForLayout(End end, HvAudioChannelLayout& outLayout) const {
+  CodecStep* codec = mChain.Codec();
+  if (!codec) return std::nullopt;
+  if (end == End::kInput) {
+    if (codec->IsDecoding()) return codec->GetInputLayout(outLayout);
+    if (codec == mChain.AllSteps().front().get()) return codec->GetOutputLayout(outLayout);
+  } else {
+    if (codec->IsEncoding()) return codec->GetOutputLayout(outLayout);
+    if (codec == mChain.AllSteps().back().get()) return codec->GetInputLayout(outLayout);
+  }
+  return std::nullopt;
+}
+
+/// The layout at one end, or the other end's when it has as many channels. Throws 'fmt?' when neither is known.
+HvAudioChannelLayout ChainProperties::ResolveLayout(End end) {
+  HvAudioChannelLayout layout;
+  const std::optional<OSStatus> answer = AskCodecForLayout(end, layout);
+  if (!answer) layout = SavedLayout(end);
+  if (answer.value_or(kNoError) == kNoError && layout.NumberChannels() != 0) return layout;
+
+  const End other = end == End::kInput ? End::kOutput : End::kInput;
+  const std::optional<OSStatus> otherAnswer = AskCodecForLayout(other, layout);
+  if (!otherAnswer) layout = SavedLayout(other);
+  ThrowIfError(otherAnswer.value_or(kNoError));
+  const UInt32 channels = layout.NumberChannels();
+  if (channels == 0 || channels != FormatOf(end).channelsPerFrame) throw OSStatus{kConverterError_FormatNotSupported};
+  return layout;
+}
+
+template <End kEnd>
+OSStatus ChainProperties::GetChannelLayout(UInt32& ioSize, void* outValue) {
+  const UInt32 room = std::exchange(ioSize, 0);
+  const HvAudioChannelLayout layout = ResolveLayout(kEnd);
+  ioSize = std::min(room, layout.Size());
+  std::memcpy(outValue, &layout.Layout(), ioSize);
+  return kNoError;
+}
+
+template <End kEnd>
+OSStatus ChainProperties::DescribeChannelLayout(UInt32& ioSize, bool&) {
+  return CatchStatus(kMemoryFullError, kMemoryFullError, [&] {
+    ioSize = ResolveLayout(kEnd).Size();
+    return kNoError;
+  });
+}
+
+/// The codec takes the layout of its own side, and that of the chain's other end when it passes the channels through.
+std::optional<OSStatus> ChainProperties::OfferLayoutToCodec(End end, const AudioChannelLayout& layout, UInt32 size,
+                                                            UInt32 channels) {
+  CodecStep* codec = mChain.Codec();
+  if (!codec) return std::nullopt;
+  const bool fitsInput = codec->Source().channelsPerFrame == channels;
+  const bool fitsOutput = codec->Destination().channelsPerFrame == channels;
+  if (end == End::kInput) {
+    if (codec->IsDecoding() && fitsOutput) return codec->SetOutputChannelLayout(layout, size, channels);
+    const bool isFirst = codec == mChain.AllSteps().front().get();
+    if (!codec->IsDecoding() && isFirst && fitsInput) return codec->SetInputChannelLayout(layout, size, channels);
+  } else {
+    if (codec->IsEncoding() && fitsInput) return codec->SetInputChannelLayout(layout, size, channels);
+    const bool isLast = codec == mChain.AllSteps().back().get();
+    if (!codec->IsEncoding() && isLast && fitsOutput) return codec->SetOutputChannelLayout(layout, size, channels);
+  }
+  return std::nullopt;
+}
+
+template <End kEnd>
+OSStatus ChainProperties::SetChannelLayout(UInt32 size, const void* value) {
+  if (size == 0) {
+    SavedLayout(kEnd) = HvAudioChannelLayout();
+    return mChain.RebuildConverterChain();
+  }
+  if (!IsWholeChannelLayout(value, size)) return kConverterError_BadPropertySize;
+  const auto& layout = *static_cast<const AudioChannelLayout*>(value);
+  const UInt32 channels = AudioFormatProperty_NumberOfChannelsForLayout(layout);
+  if (channels != FormatOf(kEnd).channelsPerFrame) return kParameterError;
+  if (const auto taken = OfferLayoutToCodec(kEnd, layout, size, channels)) {
+    if (*taken != kNoError) return *taken;
+  } else {
+    SavedLayout(kEnd) = &layout;
+  }
+  return mChain.RebuildConverterChain();
+}
+
+/// With fewer channels to come they are chosen at the start of the chain, otherwise at its end.
+BufferedAudioConverter* ChainProperties::ReorderStep() const {
+  const StreamDescPair& formats = mChain.Formats();
+  return formats.source.channelsPerFrame > formats.destination.channelsPerFrame ? FirstStepWith(FourCC("chmp"))
+                                                                                : LastStepWith(FourCC("chmp"));
+}
+
+OSStatus ChainProperties::GetChannelMap(UInt32& ioSize, void* outValue) {
+  if (BufferedAudioConverter* step = ReorderStep()) return step->GetProperty(FourCC("chmp"), ioSize, outValue);
+  if (ioSize != ChannelMapSize()) return kConverterError_BadPropertySize;
+  auto* map = static_cast<SInt32*>(outValue);
+  std::iota(map, map + ioSize / sizeof(SInt32), 0);
+  return kNoError;
+}
+
+OSStatus ChainProperties::SetChannelMap(UInt32 size, const void* value) {
+  ChainBuildSettings& settings = mChain.BuildSettings();
+  if (settings.downmix != 0) return kConverterError_OperationNotSupported;
+
+  std::vector<SInt32> map(mChain.Formats().destination.channelsPerFrame);
+  if (BufferedAudioConverter* step = ReorderStep()) {
+    if (const OSStatus status = step->SetProperty(FourCC("chmp"), size, value); status != kNoError) return status;
+    UInt32 mapSize = ChannelMapSize();
+    const OSStatus status = step->GetProperty(FourCC("chmp"), mapSize, map.data());
+    settings.channelMap = std::move(map);
+    return status;
+  }
+
+  if (size != ChannelMapSize()) return kConverterError_BadPropertySize;
+  const auto inputs = static_cast<SInt32>(mChain.Formats().source.channelsPerFrame);
+  std::memcpy(map.data(), value, size);
+  if (std::any_of(map.begin(), map.end(), [=](SInt32 input) { return input < -1 || input >= inputs; })) {
+    return kParameterError;
+  }
+  std::vector<SInt32> identity(map.size());
+  std::iota(identity.begin(), identity.end(), 0);
+  if (map == identity) return kNoError;
+  settings.channelMap = std::move(map);
+  return mChain.RebuildConverterChain();
+}
+
+OSStatus ChainProperties::DescribeChannelMap(UInt32& ioSize, bool&) {
+  ioSize = ChannelMapSize();
+  return kNoError;
+}
+
+OSStatus ChainProperties::GetBitDepthHint(UInt32&, void* outValue) {
+  if (!mChain.Codec() || !mChain.Codec()->IsEncoding()) return kConverterError_PropertyNotSupported;
+  return AnswerProperty(outValue, mChain.BuildSettings().bitDepthHint);
+}
+
+OSStatus ChainProperties::SetBitDepthHint(UInt32, const void* value) {
+  if (!mChain.Codec() || !mChain.Codec()->IsEncoding()) return kConverterError_PropertyNotSupported;
+  mChain.BuildSettings().bitDepthHint = *static_cast<const UInt32*>(value);
+  mChain.RebuildConverterChain();  // it is a hint: what comes of it is not the caller's failure
+  return kNoError;
+}
+
+OSStatus ChainProperties::DescribeBitDepthHint(UInt32&, bool&) {
+  return mChain.Codec() && mChain.Codec()->IsEncoding() ? OSStatus{kNoError}
+                                                        : OSStatus{kConverterError_PropertyNotSupported};
+}
+
+OSStatus ChainProperties::GetInputSizeForOutputSize(UInt32& ioSize, void* ioValue) {
+  const auto& steps = mChain.AllSteps();
+  OSStatus status = kNoError;
+  for (auto step = steps.rbegin(); step != steps.rend() && status == kNoError; ++step) {
+    status = (*step)->GetProperty(FourCC("cibs"), ioSize, ioValue);
+  }
+  return status;
+}
+
+OSStatus ChainProperties::GetOutputSizeForInputSize(UInt32& ioSize, void* ioValue) {
+  const auto& steps = mChain.AllSteps();
+  OSStatus status = kNoError;
+  for (auto step = steps.begin(); step != steps.end() && status == kNoError; ++step) {
+    status = (*step)->GetProperty(FourCC("cobs"), ioSize, ioValue);
+  }
+  return status;
+}
+
+OSStatus ChainProperties::GetPrimeInfo(UInt32&, void* outValue) {
+  bool isKnown = false;
+  AudioConverterPrimeInfo sum{};
+  for (const auto& step : mChain.AllSteps()) {
+    if (!step->HasPrimeInfo()) continue;
+    isKnown = true;
+    AudioConverterPrimeInfo info{};
+    UInt32 size = sizeof info;
+    if (step->GetProperty(FourCC("prim"), size, &info) != kNoError) continue;
+    sum.leadingFrames += info.leadingFrames;
+    sum.trailingFrames += info.trailingFrames;
+  }
+  return isKnown ? AnswerProperty(outValue, sum) : OSStatus{kConverterError_PropertyNotSupported};
+}
+
+OSStatus ChainProperties::DescribePrimeInfo(UInt32& ioSize, bool&) {
+  const auto& steps = mChain.AllSteps();
+  const bool isKnown = std::any_of(steps.begin(), steps.end(), [](const auto& step) { return step->HasPrimeInfo(); });
+  if (!isKnown) ioSize = 0;
+  return kNoError;
+}
+
+OSStatus ChainProperties::GetDitherBitDepth(UInt32& ioSize, void* outValue) {
+  BufferedAudioConverter* ditherer = FirstStepWith(FourCC("dbit"));
+  return ditherer ? ditherer->GetProperty(FourCC("dbit"), ioSize, outValue)
+                  : OSStatus{kConverterError_PropertyNotSupported};
+}
+
+OSStatus ChainProperties::SetDitherBitDepth(UInt32 size, const void* value) {
+  BufferedAudioConverter* ditherer = InMediaServer() ? FirstStepWith(FourCC("dbit")) : nullptr;
+  return ditherer ? ditherer->SetProperty(FourCC("dbit"), size, value) : OSStatus{kConverterError_PropertyNotSupported};
+}
+
+OSStatus ChainProperties::GetDitherAlgorithm(UInt32&, void* outValue) {
+  return AnswerProperty(outValue, mChain.BuildSettings().ditherAlgorithm);
+}
+
+OSStatus ChainProperties::SetDitherAlgorithm(UInt32, const void* value) {
+  if (!InMediaServer()) return kConverterError_PropertyNotSupported;
+  return SetAndRebuild(mChain.BuildSettings().ditherAlgorithm, value);
+}
+
+OSStatus ChainProperties::GetDownmix(UInt32&, void* outValue) {
+  return AnswerProperty(outValue, mChain.BuildSettings().downmix);
+}
+
+OSStatus ChainProperties::SetDownmixEnabled(UInt32, const void* value) {
+  return SetAndRebuild(mChain.BuildSettings().downmix, value);
+}
+
+}  // namespace
+
+OSStatus AudioConverterChain::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+  ChainProperties properties(*this);
+  if (BufferedAudioConverter* step = properties.GetPropertyDelegate(propertyID)) {
+    return step->GetPropertyInfo(propertyID, outSize, outWritable);
+  }
+  const auto* row = FindProperty(ChainProperties::kRows, propertyID);
+  return row ? row->Info(properties, outSize, outWritable) : OSStatus{kConverterError_PropertyNotSupported};
+}
+
+OSStatus AudioConverterChain::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) {
+  ChainProperties properties(*this);
+  if (BufferedAudioConverter* step = properties.GetPropertyDelegate(propertyID)) {
+    return step->GetProperty(propertyID, ioSize, outValue);
+  }
+  const auto* row = FindProperty(ChainProperties::kRows, propertyID);
+  return row ? row->Get(properties, ioSize, outValue) : OSStatus{kConverterError_PropertyNotSupported};
+}
+
+OSStatus AudioConverterChain::SetProperty(UInt32 propertyID, UInt32 size, const void* value) {
+  ChainProperties properties(*this);
+  // The formats shape the chain, also when a codec can read them.
+  const bool isFormat = propertyID == FourCC("acid") || propertyID == FourCC("acod");
+  if (BufferedAudioConverter* step = isFormat ? nullptr : properties.GetPropertyDelegate(propertyID)) {
+    return step->SetProperty(propertyID, size, value);
+  }
+  const auto* row = FindProperty(ChainProperties::kRows, propertyID);
+  return row ? row->Set(properties, size, value) : OSStatus{kConverterError_PropertyNotSupported};
+}
