@@ -23,25 +23,20 @@ constinit thread_local char tName[64] = {};
 
 struct ThreadRecord {
   pid_t kernelID;
-  uint32_t priority = kThreadPriorityNormal;
+  ThreadPolicy policy;
 };
 
-/// The running threads that have a policy. Policies are applied under the lock, so that a kernel identifier cannot pass
-/// to a new thread meanwhile.
+/// The running threads that have a policy. Policies are applied under the lock, so that a kernel identifier
+/// cannot pass to a new thread meanwhile.
 struct ThreadTable {
   OSSpinLock lock;
   std::map<ThreadID, ThreadRecord> records;
 };
 
-/// The calling thread's place in the table, until the thread ends.
-struct Registration {
-  Registration() {
-    ThreadTable& table = PerProcess<ThreadTable>();
-    const std::lock_guard lock(table.lock);
-    table.records[CurrentThread()] = {gettid()};
-  }
-  ~Registration() {
-    ThreadTable& table = PerProcess<ThreadTable>();
+/// Takes the thread off the table when it ends.
+struct Departure {
+  ~Departure() {
+    auto& table = PerProcess<ThreadTable>();
     const std::lock_guard lock(table.lock);
     table.records.erase(CurrentThread());
   }
@@ -76,20 +71,23 @@ void SetCurrentThreadName(const char* name) {
 const char* CurrentThreadName() { return tName; }
 
 void SetThreadPolicy(ThreadID thread, const ThreadPolicy& policy) {
-  if (thread == CurrentThread()) static thread_local const Registration registration;
-  ThreadPolicy allowed = policy;
-  allowed.priority = std::clamp(policy.priority, kThreadPriorityNormal, kThreadPriorityHighest);
-  ThreadTable& table = PerProcess<ThreadTable>();
+  ThreadPolicy wanted = policy;
+  wanted.priority = std::clamp(policy.priority, kThreadPriorityNormal, kThreadPriorityHighest);
+  auto& table = PerProcess<ThreadTable>();
   const std::lock_guard lock(table.lock);
+  if (thread == CurrentThread()) {
+    static thread_local const Departure departure;
+    table.records.try_emplace(thread, ThreadRecord{gettid(), {}});
+  }
   const auto record = table.records.find(thread);
-  if (record == table.records.end()) return;
-  record->second.priority = allowed.priority;
-  Apply(record->second.kernelID, allowed);
+  if (record == table.records.end() || record->second.policy == wanted) return;
+  record->second.policy = wanted;
+  Apply(record->second.kernelID, wanted);
 }
 
 uint32_t ThreadPriority(ThreadID thread) {
-  ThreadTable& table = PerProcess<ThreadTable>();
+  auto& table = PerProcess<ThreadTable>();
   const std::lock_guard lock(table.lock);
   const auto record = table.records.find(thread);
-  return record == table.records.end() ? kThreadPriorityNormal : record->second.priority;
+  return record == table.records.end() ? kThreadPriorityNormal : record->second.policy.priority;
 }

@@ -23,6 +23,8 @@ struct ThreadPolicy {
   uint32_t priority = kThreadPriorityNormal;
   bool fixed = false;           // leaves time-sharing
   bool timeConstraint = false;  // has to finish work within each period
+
+  bool operator==(const ThreadPolicy&) const = default;
 };
 
 /// Applies the policy as far as the process may; a refusal is no error. Each thread sets its first policy

@@ -65,8 +65,14 @@ void HvPThread::RunEntry() {
   mThread = 0;
 }
 
-void HvPThread::WaitUntilStopped() const {
+void HvPThread::BeginStop() {
+  State running = kRunning;
+  mState.compare_exchange_strong(running, kStopping);
+}
+
+void HvPThread::FinishStop() {
   while (IsRunning()) usleep(1000);
+  if (mAutoDelete) delete this;
 }
 
 UInt32 HvPThread::GetPriority() const {

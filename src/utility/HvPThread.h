@@ -41,16 +41,10 @@ class HvPThread {
   static UInt32 getScheduledPriority(ThreadID thread) { return thread ? ThreadPriority(thread) : 0; }
 
  protected:
-  /// Calls requestStop, which makes the entry function return, and waits until the thread has let go of
-  /// the object. Then deletes the object if the thread should have done so. Not for the thread itself.
-  template <class Request>
-  void StopAfter(Request&& requestStop) {
-    State running = kRunning;
-    mState.compare_exchange_strong(running, kStopping);
-    requestStop();
-    WaitUntilStopped();
-    if (mAutoDelete) delete this;
-  }
+  /// Around a request that makes the entry function return, on another thread than this one: afterwards the
+  /// thread has let go of the object, which is deleted if the thread should have done so.
+  void BeginStop();
+  void FinishStop();
 
  private:
   enum State { kNotRunning, kRunning, kStopping };
@@ -59,7 +53,6 @@ class HvPThread {
 
   static void* Trampoline(void* thread);
   void RunEntry();
-  void WaitUntilStopped() const;
 
   const Entry mEntry;
   void* const mArgument;

@@ -12,12 +12,15 @@ class XThread : public HvPThread {
 
   /// Returns once the thread has ended; with auto-delete the object is gone then. Not for the thread itself.
   void Stop() {
-    StopAfter([this] { RequestStop(); });
+    BeginStop();
+    RequestStop();
+    FinishStop();
   }
 
- protected:
-  /// Those that sleep in Run override this to wake it.
+  /// Does not wait. Those that sleep in Run override this to wake it.
   virtual void RequestStop() { mStopRequested.store(true); }
+
+ protected:
   bool IsStopRequested() const { return mStopRequested.load(); }
 
   /// Returns soon after a stop was requested.
