@@ -2,14 +2,109 @@
 
 #include <bit>
 
+#include "AudioConverter/ConverterRegistry.h"
 #include "file/mp4/bitstreams/ISOAudioSampleEntry.h"
 #include "format/ChannelLayouts.h"
 #include "format/ChannelMixing.h"
+#include "format/FormatLists.h"
 #include "format/FormatProperty.h"
 #include "format/PackedCodecHeader.h"
 #include "format/StreamHeaders.h"
 
 namespace {
+
+template <class Value>
+void SizeOf(const FormatSpecifier&, FormatAnswer& answer) {
+  answer.SetSize(sizeof(Value));
+}
+void SizeOfNothing(const FormatSpecifier&, FormatAnswer& answer) { answer.SetSize(0); }
+
+// Codecs.
+
+/// For a buffer of exactly the size of the list.
+template <std::vector<UInt32> (ConverterRegistry::*kFormats)()>
+void FormatIDs(const FormatSpecifier&, FormatAnswer& answer) {
+  const std::vector<UInt32> formats = (ConverterRegistry::Instance().*kFormats)();
+  answer.RequireRoomOf(formats.size() * sizeof(UInt32));
+  answer.Write(formats);
+}
+
+template <std::vector<AudioClassDescription> (ConverterRegistry::*kCodecs)(UInt32 formatID)>
+void Codecs(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  answer.WriteWhatFits((ConverterRegistry::Instance().*kCodecs)(specifier.As<UInt32>()));
+}
+
+template <std::vector<AudioValueRange> (ConverterFactory::*kRanges)()>
+void EncoderRanges(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  specifier.RequirePresence();
+  answer.Write((ConverterRegistry::Instance().FindEncoder(specifier.size, specifier.data).*kRanges)());
+}
+
+template <std::vector<UInt32> (ConverterFactory::*kValues)(const AudioStreamBasicDescription& output)>
+void EncoderValues(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  const auto output = specifier.As<AudioStreamBasicDescription>();
+  answer.Write((ConverterRegistry::Instance().FindEncoder(sizeof output, &output).*kValues)(output));
+}
+
+// Formats.
+
+using FormatLists = std::vector<AudioFormatList> (*)(const AudioFormatInfo& info, const AudioClassDescription* codec);
+
+/// A buffer for one item gets the first. Otherwise each codec's list is written while there is room for an item, and
+/// is cut only if it may be.
+template <FormatLists kLists, bool kMayCut>
+void FormatListItems(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  specifier.RequirePresence(kFormatError_Unspecified);
+  specifier.RequireSize(specifier.size >= sizeof(AudioFormatInfo));
+  AudioFormatInfoForCodec question;
+  std::memcpy(&question, specifier.data, std::min<size_t>(specifier.size, sizeof question));
+  const bool namesCodec = specifier.size >= sizeof question;
+
+  const size_t room = answer.IsTrial() ? SIZE_MAX : answer.Room() / sizeof(AudioFormatListItem);
+  if (room == 0) throw OSStatus{kFormatError_BadPropertySize};
+  AudioFormatList items;
+  for (const AudioFormatList& list : kLists(question.info, namesCodec ? &question.codec : nullptr)) {
+    const size_t left = room - items.size();
+    if (left == 0) break;
+    if (list.size() > left && room > 1 && !kMayCut) throw OSStatus{kFormatError_BadPropertySize};
+    items.insert(items.end(), list.begin(), list.begin() + std::min(list.size(), left));
+  }
+  answer.Write(items);
+}
+
+void FirstPlayableFormat(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  specifier.RequirePresence();
+  specifier.RequireSize(specifier.size > 0);
+  answer.RequireRoomOf(sizeof(UInt32));
+  const UInt32 index = AudioFormatProperty_FirstPlayableFormatFromList(
+      {static_cast<const AudioFormatListItem*>(specifier.data), specifier.size / sizeof(AudioFormatListItem)});
+  answer.Write(index);
+  if (index == kNoPlayableFormat) throw OSStatus{kFormatError_UnsupportedFormat};
+}
+
+/// The description to complete is in the caller's buffer.
+void FormatInfo(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  AudioStreamBasicDescription description;
+  answer.RequireRoomOf(sizeof description);
+  std::memcpy(&description, answer.Buffer(), sizeof description);
+  AudioFormatProperty_FormatInfo(specifier.data, specifier.size, description);
+  answer.Write(description);
+}
+
+void FormatIsVBR(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  specifier.RequirePresence();
+  const UInt32 formatID =
+      specifier.size == sizeof(UInt32) ? specifier.As<UInt32>() : specifier.As<AudioStreamBasicDescription>().formatID;
+  answer.RequireRoomOf(sizeof(UInt32));
+  answer.Write(UInt32{AudioFormatProperty_FormatIsVBR(formatID)});
+}
+
+void FormatIsEncrypted(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  specifier.RequirePresence(kFormatError_Unspecified);
+  const auto formatID = specifier.As<UInt32>();
+  answer.RequireRoomOf(sizeof(UInt32));
+  answer.Write(UInt32{AudioFormatProperty_FormatIsEncrypted(formatID)});
+}
 
 // Channel layouts.
 
@@ -142,13 +237,24 @@ void ValueFromPackedHeader(const FormatSpecifier& specifier, FormatAnswer& answe
   answer.SetSize(sizeof value);
 }
 
-template <class Value>
-void SizeOf(const FormatSpecifier&, FormatAnswer& answer) {
-  answer.SetSize(sizeof(Value));
-}
-void SizeOfNothing(const FormatSpecifier&, FormatAnswer& answer) { answer.SetSize(0); }
-
 constexpr FormatProperty kProperties[] = {
+    {FourCC("acif"), FormatIDs<&ConverterRegistry::GetInputFormats>},
+    {FourCC("acof"), FormatIDs<&ConverterRegistry::GetOutputFormats>},
+    {FourCC("avde"), Codecs<&ConverterRegistry::GetDecoders>},
+    {FourCC("aven"), Codecs<&ConverterRegistry::GetEncoders>},
+    {FourCC("aesr"), EncoderRanges<&ConverterFactory::GetAvailableEncodeSampleRates>},
+    {FourCC("aebr"), EncoderRanges<&ConverterFactory::GetAvailableEncodeBitRates>},
+    {FourCC("avnc"), EncoderValues<&ConverterFactory::GetAvailableEncodeNumberChannels>},
+    {FourCC("aecl"), EncoderValues<&ConverterFactory::GetAvailableEncodeChannelLayouts>},
+
+    {FourCC("flst"), FormatListItems<FormatListsOfCodecs, false>},
+    {FourCC("ofls"), FormatListItems<OutputFormatListsOfCodecs, true>},
+    {FourCC("fpfl"), FirstPlayableFormat, SizeOf<UInt32>},
+    {FourCC("fmti"), FormatInfo, SizeOf<AudioStreamBasicDescription>},
+    {FourCC("fvbr"), FormatIsVBR, SizeOf<UInt32>},
+    {FourCC("fexf"), FormatIsVBR, SizeOf<UInt32>},
+    {FourCC("cryp"), FormatIsEncrypted, SizeOf<UInt32>},
+
     ExactFormatValue<AudioFormatProperty_NumberOfChannelsForLayout>(FourCC("nchm")),
     {FourCC("vacl"), ValidateLayout, SizeOfNothing},
     {FourCC("tagc"), TagsForNumberOfChannels},

@@ -34,7 +34,6 @@ using CodecInstance = std::unique_ptr<std::remove_pointer_t<AudioCodec>, CodecDi
 CodecInstance OpenCodecComponent(UInt32 formatID, OSType componentType);
 
 /// The formats in which a codec can decode the stream that the cookie describes, the best first.
-std::vector<AudioFormatListItem> GetFormatListFromCodec(AudioCodec codec, const void* magicCookie,
-                                                        UInt32 magicCookieSize);
-/// The same from whichever codecs there are for the format.
+std::vector<AudioFormatListItem> GetFormatListFromCodec(AudioCodec codec, const AudioFormatInfo& info);
+/// The same from whichever codecs there are for the format. kFormatError_NoCodec when there are none.
 std::vector<AudioFormatListItem> AudioFormatProperty_FormatList(const AudioFormatInfo& info);
