@@ -50,11 +50,15 @@ const std::shared_ptr<RunLoop>& RunLoop::Current() {
   return loop;
 }
 
+std::shared_ptr<RunLoop> RunLoop::FromRef(QLRunLoopRef ref) {
+  return ref ? static_cast<RunLoop*>(const_cast<void*>(ref))->shared_from_this() : nullptr;
+}
+
 RunLoop::RunLoop() : mWakeUps(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
   if (mWakeUps.Get() < 0) throw std::system_error(errno, std::generic_category(), "run loop");
 }
 
-RunLoop::Result RunLoop::Run(std::string_view mode, double seconds, bool returnAfterOne) {
+QLRunLoopResult RunLoop::Run(std::string_view mode, double seconds, bool returnAfterOne) {
   mode = Resolve(mode);
   const uint64_t deadline = HostTimeAfter(NanosecondsOf(seconds));
   struct Nesting {
@@ -66,10 +70,10 @@ RunLoop::Result RunLoop::Run(std::string_view mode, double seconds, bool returnA
   while (true) {
     ForgetWakeUps();
     const bool served = ServeOnce(mode, returnAfterOne);
-    if (mStopped.exchange(false)) return Result::kStopped;
-    if (served && returnAfterOne) return Result::kServed;
-    if (SourcesOf(mode).empty()) return Result::kNothingToWaitFor;
-    if (mach_absolute_time() >= deadline) return Result::kTimedOut;
+    if (mStopped.exchange(false)) return kQLRunLoop_Stopped;
+    if (served && returnAfterOne) return kQLRunLoop_Served;
+    if (SourcesOf(mode).empty()) return kQLRunLoop_NothingToWaitFor;
+    if (mach_absolute_time() >= deadline) return kQLRunLoop_TimedOut;
     if (!served) Sleep(mode, deadline);
   }
 }

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "Quillon/QLRunLoop.h"
 #include "platform/runloop/RunLoopSource.h"
 #include "platform/threads/Descriptor.h"
 
@@ -19,16 +20,17 @@ class RunLoop : public std::enable_shared_from_this<RunLoop> {
   static constexpr std::string_view kDefaultMode = "QLRunLoopDefaultMode";
   static constexpr std::string_view kCommonModes = "QLRunLoopCommonModes";
 
-  enum class Result { kNothingToWaitFor, kStopped, kTimedOut, kServed };
-
   /// Of the process's first thread. It also runs the functions of the main dispatch queue.
   static const std::shared_ptr<RunLoop>& Main();
   static const std::shared_ptr<RunLoop>& Current();
+  /// What applications hold; null for null.
+  static std::shared_ptr<RunLoop> FromRef(QLRunLoopRef ref);
+  QLRunLoopRef GetRef() const { return this; }
 
   RunLoop();
 
   /// On the loop's own thread; may be nested. With returnAfterOne it ends after one function was called.
-  Result Run(std::string_view mode, double seconds, bool returnAfterOne = false);
+  QLRunLoopResult Run(std::string_view mode, double seconds, bool returnAfterOne = false);
   /// Ends the innermost run, or the next one when there is none.
   void Stop();
   void WakeUp();

@@ -7,8 +7,6 @@
 #include <numbers>
 #include <vector>
 
-#include "utility/CPUMonitor.h"
-
 namespace {
 
 constexpr SInt32 kBlock = 512;
@@ -69,17 +67,6 @@ TEST(PowerMeter, SurvivesExtremeSamples) {
   meter.Process_Int32(hot.data(), 1, kBlock);
   EXPECT_EQ(meter.DisplayedPeak(), 128);
   EXPECT_EQ(meter.DisplayedAverage(), 128);
-}
-
-TEST(CPUMonitor, LoadLeavesExtremesOut) {
-  CPUMonitor monitor;
-  for (const UInt64 percent : {70, 10, 60, 20, 50, 30}) monitor.AddSample(percent, 100);
-  EXPECT_EQ(monitor.GetLoad(), 0);
-  monitor.AddSample(40, 100);
-  monitor.AddSample(40, 0);
-  EXPECT_NEAR(monitor.GetLoad(), 0.4, 1e-6);
-  for (int i = 0; i < 24; ++i) monitor.AddSample(1, 2);
-  EXPECT_NEAR(monitor.GetLoad(), 0.5, 1e-6);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cmath>
 #include <cstring>
 #include <ctime>
 #include <thread>
@@ -15,8 +16,6 @@
 #include "platform/threads/HostClock.h"
 
 namespace {
-
-using Result = RunLoop::Result;
 
 double Now() { return static_cast<double>(std::time(nullptr)); }
 
@@ -52,7 +51,7 @@ TEST(RunLoop, ServesTimersThenSignalsThenDescriptorsInTheirOrder) {
   const auto early = std::make_shared<PipeSource>(0, log);
   const auto signal = std::make_shared<SignalledSource>([&] { log += 's'; });
   const auto timer = std::make_shared<RunLoopTimer>(Now() - 5, 1e9, [&] { log += 't'; });
-  EXPECT_EQ(loop->Run("mode", 10), Result::kNothingToWaitFor);
+  EXPECT_EQ(loop->Run("mode", 10), kQLRunLoop_NothingToWaitFor);
   for (const std::shared_ptr<RunLoopSource>& source :
        {std::shared_ptr<RunLoopSource>(late), {early}, {signal}, {timer}}) {
     loop->Add(source, "mode");
@@ -62,11 +61,11 @@ TEST(RunLoop, ServesTimersThenSignalsThenDescriptorsInTheirOrder) {
   signal->Signal();
   signal->Signal();
 
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(loop->Run("mode", 10, true), Result::kServed);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(loop->Run("mode", 10, true), kQLRunLoop_Served);
   EXPECT_EQ(log, "tsa");
-  EXPECT_EQ(loop->Run("mode", 0.01), Result::kTimedOut);
+  EXPECT_EQ(loop->Run("mode", 0.01), kQLRunLoop_TimedOut);
   EXPECT_EQ(log, "tsabDcE");
-  EXPECT_EQ(loop->Run("other mode", 10), Result::kNothingToWaitFor);
+  EXPECT_EQ(loop->Run("other mode", 10), kQLRunLoop_NothingToWaitFor);
 }
 
 TEST(RunLoop, CallbackRunsItsLoopAndDropsItsSource) {
@@ -81,7 +80,7 @@ TEST(RunLoop, CallbackRunsItsLoopAndDropsItsSource) {
   inner->Signal();
   std::shared_ptr<SignalledSource> outer;
   outer = std::make_shared<SignalledSource>([&, released = std::make_shared<Released>(log)] {
-    EXPECT_EQ(loop->Run("private", 10, true), Result::kServed);
+    EXPECT_EQ(loop->Run("private", 10, true), kQLRunLoop_Served);
     loop->Remove(*outer, RunLoop::kCommonModes);
     outer->Invalidate();
     outer.reset();
@@ -89,7 +88,7 @@ TEST(RunLoop, CallbackRunsItsLoopAndDropsItsSource) {
   });
   loop->Add(outer, RunLoop::kDefaultMode);
   outer->Signal();
-  EXPECT_EQ(loop->Run(RunLoop::kDefaultMode, 10), Result::kNothingToWaitFor);
+  EXPECT_EQ(loop->Run(RunLoop::kDefaultMode, 10), kQLRunLoop_NothingToWaitFor);
   EXPECT_EQ(log, " inner outer released");
 }
 
@@ -100,7 +99,7 @@ TEST(RunLoopThreads, NothingIsServedOnceItIsInvalid) {
     loop = RunLoop::Current();
     loop->Add(std::make_shared<RunLoopTimer>(Now() + 1e6, 0, [] {}), RunLoop::kDefaultMode);
     ready = true;
-    EXPECT_EQ(loop->Run(RunLoop::kDefaultMode, 504'911'233), Result::kStopped);
+    EXPECT_EQ(loop->Run(RunLoop::kDefaultMode, 504'911'233), kQLRunLoop_Stopped);
   });
   while (!ready) std::this_thread::yield();
 
@@ -146,7 +145,7 @@ TEST(RunLoopThreads, TimersFollowNewDates) {
   });
   loop->Add(timer, RunLoop::kDefaultMode);
   std::thread other([&] { timer->SetNextFireDate(0); });
-  EXPECT_EQ(loop->Run(RunLoop::kDefaultMode, 60), Result::kStopped);
+  EXPECT_EQ(loop->Run(RunLoop::kDefaultMode, 60), kQLRunLoop_Stopped);
   other.join();
   EXPECT_EQ(fired, 3);
 }
@@ -170,7 +169,7 @@ TEST(MainRunLoopThreads, RunsDispatchedFunctionsInOrderAndNeverNested) {
           EXPECT_EQ(last[thread], i - 1);
           last[thread] = i;
           if (i % 100 == 0) {
-            EXPECT_EQ(loop->Run(RunLoop::kDefaultMode, 0.001), Result::kTimedOut);
+            EXPECT_EQ(loop->Run(RunLoop::kDefaultMode, 0.001), kQLRunLoop_TimedOut);
           }
           if (++count == kThreads * kFunctions) loop->Stop();
           running = false;
@@ -178,9 +177,21 @@ TEST(MainRunLoopThreads, RunsDispatchedFunctionsInOrderAndNeverNested) {
       }
     });
   }
-  EXPECT_EQ(loop->Run(RunLoop::kDefaultMode, 60), Result::kStopped);
+  EXPECT_EQ(loop->Run(RunLoop::kDefaultMode, 60), kQLRunLoop_Stopped);
   for (auto& thread : threads) thread.join();
   EXPECT_EQ(count, kThreads * kFunctions);
+}
+
+TEST(MainRunLoopThreads, ApplicationStopsItFromAnotherThread) {
+  const QLRunLoopRef loop = QLRunLoopGetMain();
+  EXPECT_EQ(QLRunLoopGetCurrent(), loop);
+  std::thread([=] {
+    EXPECT_NE(QLRunLoopGetCurrent(), loop);
+    EXPECT_EQ(QLRunLoopRun(INFINITY), kQLRunLoop_NothingToWaitFor);
+    QLRunLoopStop(loop);  // before it runs
+  }).join();
+  EXPECT_EQ(QLRunLoopRun(INFINITY), kQLRunLoop_Stopped);
+  EXPECT_EQ(QLRunLoopRun(0.01), kQLRunLoop_TimedOut);
 }
 
 TEST(MainRunLoop, ForkedChildStartsAnew) {
