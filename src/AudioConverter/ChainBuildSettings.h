@@ -1,12 +1,10 @@
 #pragma once
 
-#include <memory>
 #include <optional>
-#include <type_traits>
 #include <vector>
 
-#include "Sonorix/AudioCodec.h"
 #include "Sonorix/AudioConverter.h"
+#include "format/FormatInformation.h"
 #include "utility/HvAudioChannelLayout.h"
 
 /// The channel layouts at the two ends of what is built. A layout without channels is unknown.
@@ -14,9 +12,6 @@ struct ChannelLayoutPair {
   HvAudioChannelLayout input;
   HvAudioChannelLayout output;
 };
-
-/// A codec instance and the function that disposes of it.
-using OwnedCodec = std::unique_ptr<std::remove_pointer_t<AudioCodec>, OSStatus (*)(AudioCodec)>;
 
 /// What a chain is built from beside its formats.
 struct ChainBuildSettings {
@@ -33,5 +28,5 @@ struct ChainBuildSettings {
 
   // Of the codec step. Whoever builds the next one takes the instance over.
   std::optional<AudioConverterPrimeInfo> primeInfo;
-  OwnedCodec codec{nullptr, nullptr};
+  CodecInstance codec;
 };

@@ -104,11 +104,17 @@ std::vector<AudioClassDescription> ConverterRegistry::GetClasses(UInt32 inputFor
   return classes;
 }
 
-std::vector<UInt32> ConverterRegistry::GetInputFormats() { return GetCodedFormats(FourCC("adec")); }
-std::vector<UInt32> ConverterRegistry::GetOutputFormats() { return GetCodedFormats(FourCC("aenc")); }
+std::vector<UInt32> ConverterRegistry::GetInputFormats() { return GetFormats(kComponentType_Decoder); }
+std::vector<UInt32> ConverterRegistry::GetOutputFormats() { return GetFormats(kComponentType_Encoder); }
 
-std::vector<UInt32> ConverterRegistry::GetCodedFormats(UInt32) {
+std::vector<UInt32> ConverterRegistry::GetFormats(OSType codecType) {
   std::set<UInt32> formats{kLinearPCM, FourCC("alaw"), FourCC("ulaw")};
+  const AudioComponentDescription any{codecType, 0, 0, 0, 0};
+  AudioComponentDescription found;
+  for (AudioComponent codec = AudioComponentFindNext(nullptr, &any);
+       codec && AudioComponentGetDescription(codec, &found) == kNoError; codec = AudioComponentFindNext(codec, &any)) {
+    formats.insert(found.subtype);
+  }
   return {formats.begin(), formats.end()};
 }
 

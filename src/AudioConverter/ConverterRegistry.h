@@ -36,7 +36,7 @@ class ConverterRegistry {
  private:
   ConverterRegistry();
   void MakeFactories(UInt32 inputFormatID, UInt32 outputFormatID);
-  static std::vector<UInt32> GetCodedFormats(UInt32 componentType);
+  static std::vector<UInt32> GetFormats(OSType codecType);
   std::vector<ConverterFactory*> FindFactories(UInt32 inputFormatID, UInt32 outputFormatID);
   std::vector<AudioClassDescription> GetClasses(UInt32 inputFormatID, UInt32 outputFormatID);
 
