@@ -1,7 +1,6 @@
 #include "AudioConverter/BufferedAudioConverter.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "AudioConverter/AudioConverterChain.h"
 
@@ -56,33 +55,33 @@ OSStatus BufferedAudioConverter::GetPropertySettings(QLDictionaryRef& outSetting
 
 OSStatus BufferedAudioConverter::FillBuffer(UInt32& ioPackets, AudioBufferList& ioOutput,
                                             AudioStreamPacketDescription* outDescriptions) {
-  const UInt32 wanted = std::exchange(ioPackets, 0);
+  const UInt32 wanted = ioPackets;
   const UInt32 packetBytes = Destination().bytesPerPacket;
-  const AudioBufferList* output = &ioOutput;
-  OSStatus status;
-  for (;;) {
-    UInt32 packets = wanted - ioPackets;
-    status = RenderOutput(packets, *output);
-    ioPackets += packets;
-    if (ioPackets == wanted || packets == 0 || status != kNoError) break;
-    output = &Advanced(ioOutput, ioPackets * packetBytes, mRest);
+  UInt32 produced = 0;
+  OSStatus status = RenderOutput(ioPackets, ioOutput);
+  while (produced += ioPackets, produced < wanted && ioPackets != 0 && status == kNoError) {
+    ioPackets = wanted - produced;
+    status = RenderOutput(ioPackets, Advanced(ioOutput, produced * packetBytes, mRest));
   }
+  ioPackets = produced;
 
+  const UInt32 channels = Destination().ChannelsPerBuffer();
+  const UInt32 bytes = produced * packetBytes;
   for (AudioBuffer& buffer : Buffers(ioOutput)) {
-    buffer.numberChannels = Destination().ChannelsPerBuffer();
-    buffer.dataByteSize = ioPackets * packetBytes;
+    buffer.numberChannels = channels;
+    buffer.dataByteSize = bytes;
   }
   if (outDescriptions) {
-    for (UInt32 i = 0; i < ioPackets; ++i) outDescriptions[i] = {SInt64{i} * packetBytes, 0, packetBytes};
+    for (UInt32 i = 0; i < produced; ++i) outDescriptions[i] = {SInt64{i} * packetBytes, 0, packetBytes};
   }
   return status;
 }
 
 OSStatus BufferedAudioConverter::GetInput(UInt32& ioPackets, const AudioBufferList*& outInput) {
+  if (!mPrevious) return mChain->Input().Take(ioPackets, outInput);
+
   AudioBufferList& input = mInput.GetBufferList();
   outInput = &input;
-  if (!mPrevious) return mChain->Input().Take(ioPackets, input);
-
   ioPackets = std::min(ioPackets, mInputPackets);
   if (ioPackets == 0) return kConverterError_OperationNotSupported;
   for (AudioBuffer& buffer : Buffers(input)) buffer.dataByteSize = mInput.Capacity();

@@ -66,24 +66,33 @@ OSStatus CallerInput::SetBlock(const AudioBufferList& block, bool thenEnd) {
   return status;
 }
 
-OSStatus CallerInput::Take(UInt32& ioPackets, AudioBufferList& outData) {
+/// Steps past what was taken last.
+void CallerInput::Consume() {
+  const UInt32 taken = std::exchange(mTaken, 0);
+  AudioBufferList& data = mData.GetBufferList();
+  if (taken == data.buffers[0].dataByteSize) {
+    data.buffers[0].dataByteSize = 0;  // which stands for all
+  } else if (taken != 0) {
+    for (AudioBuffer& buffer : Buffers(data)) {
+      buffer.data = static_cast<UInt8*>(buffer.data) + taken;
+      buffer.dataByteSize -= taken;
+    }
+  }
+}
+
+OSStatus CallerInput::Take(UInt32& ioPackets, const AudioBufferList*& outData) {
   const UInt32 wanted = std::exchange(ioPackets, 0);
   const UInt32 packetBytes = mFormat.bytesPerPacket;
+  AudioBufferList& data = mData.GetBufferList();
+  outData = &data;
   if (packetBytes == 0) return kConverterError_OperationNotSupported;
-  if (BytesLeft() < packetBytes && !mEnded) {
+  Consume();
+  if (data.buffers[0].dataByteSize < packetBytes && !mEnded) {
     if (const OSStatus status = Refill(mBudget != 0 ? mBudget : wanted); status != kNoError) return status;
   }
-
-  ioPackets = PacketsThatFit(wanted, packetBytes, BytesLeft());
+  ioPackets = PacketsThatFit(wanted, packetBytes, data.buffers[0].dataByteSize);
   mBudget -= std::min(mBudget, ioPackets);
-  const UInt32 bytes = ioPackets * packetBytes;
-  for (UInt32 i = 0; i < outData.numberBuffers; ++i) {
-    AudioBuffer& buffer = mData.GetBufferList().buffers[i];
-    outData.buffers[i].dataByteSize = bytes;
-    outData.buffers[i].data = buffer.data;
-    buffer.data = static_cast<UInt8*>(buffer.data) + bytes;
-    buffer.dataByteSize -= bytes;
-  }
+  mTaken = ioPackets * packetBytes;
   return kNoError;
 }
 
@@ -102,32 +111,44 @@ OSStatus CallerInput::Refill(UInt32 packets) {
 
 OSStatus CallerInput::CallInputProc(UInt32& ioPackets, AudioBufferList& ioData,
                                     AudioStreamPacketDescription** outDescriptions) {
-  const UInt32 wanted = std::exchange(ioPackets, 0);
   const UInt32 buffers = ioData.numberBuffers;
+  UInt32 packets = std::exchange(ioPackets, 0);
   Clear(ioData);
   if (!mInputProc) return kConverterError_InvalidInputSize;
 
-  UInt32 packets = wanted;
   OSStatus status;
   {
     const RaisedFlag running(mInInputProc);
     status = mInputProc(mConverter, &packets, &ioData, outDescriptions, mClientData);
   }
-  if (std::exchange(ioData.numberBuffers, buffers) != buffers && status == kNoError) status = kParameterError;
-  if (status == kNoError && packets != 0) status = CheckBuffers(ioData);
-  if (status == kNoError && outDescriptions && *outDescriptions &&
-      !LieInside(*outDescriptions, packets, ioData.buffers[0].dataByteSize)) {
+  const bool hasAllBuffers = std::exchange(ioData.numberBuffers, buffers) == buffers;
+  if (status == kNoError && !hasAllBuffers) status = kParameterError;
+  if (status == kNoError && packets != 0) {
+    status = CheckBuffers(ioData);
+    if (status == kNoError) {
+      ioPackets = packets;
+      return kNoError;
+    }
+  }
+  Clear(ioData);
+  return status;
+}
+
+OSStatus CallerInput::CallInputProcForPackets(UInt32& ioPackets, AudioBufferList& ioData,
+                                              const AudioStreamPacketDescription*& outDescriptions) {
+  AudioStreamPacketDescription* descriptions = nullptr;
+  OSStatus status = CallInputProc(ioPackets, ioData, &descriptions);
+  if (descriptions && !LieInside(descriptions, ioPackets, ioData.buffers[0].dataByteSize)) {
+    ioPackets = 0;
+    Clear(ioData);
     status = kParameterError;
   }
-  if (status != kNoError || packets == 0) {
-    Clear(ioData);
-    return status;
-  }
-  ioPackets = packets;
-  return kNoError;
+  outDescriptions = descriptions;
+  return status;
 }
 
 void CallerInput::KeepRest() {
+  Consume();
   if (BytesLeft() == 0 || mDataIsKept) return;
   // With room for a whole delivery, the next ones of that size need no new memory.
   mKept.AllocateBuffersAndCopyFrom(mDelivered, mData, mData);
@@ -136,5 +157,6 @@ void CallerInput::KeepRest() {
 
 void CallerInput::Reset() {
   Clear(mData.GetBufferList());
+  mTaken = 0;
   mEnded = false;
 }

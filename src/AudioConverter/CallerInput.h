@@ -21,14 +21,15 @@ class CallerInput {
   /// Whole packets to be taken before the procedure is asked, or instead of it.
   OSStatus SetBlock(const AudioBufferList& block, bool thenEnd);
 
-  /// Points the list at up to that many packets; 0 with status 0 is the end.
-  OSStatus Take(UInt32& ioPackets, AudioBufferList& outData);
+  /// Up to that many packets, valid until the next call; 0 with status 0 is the end. The buffers may hold more.
+  OSStatus Take(UInt32& ioPackets, const AudioBufferList*& outData);
 
   /// One call of the procedure, for steps that keep track of packets of varying size themselves. The buffers and
   /// descriptions that come back can be read as far as they say.
-  OSStatus CallInputProc(UInt32& ioPackets, AudioBufferList& ioData, AudioStreamPacketDescription** outDescriptions);
+  OSStatus CallInputProcForPackets(UInt32& ioPackets, AudioBufferList& ioData,
+                                   const AudioStreamPacketDescription*& outDescriptions);
 
-  /// Bytes in each buffer that no step has taken yet.
+  /// Bytes in each buffer that no step has taken yet, once the call is over.
   UInt32 BytesLeft() const { return mData.GetBufferList().buffers[0].dataByteSize; }
   /// Copies what is left in the caller's memory, which may go when the call ends.
   void KeepRest();
@@ -37,6 +38,8 @@ class CallerInput {
 
  private:
   OSStatus Refill(UInt32 packets);
+  OSStatus CallInputProc(UInt32& ioPackets, AudioBufferList& ioData, AudioStreamPacketDescription** outDescriptions);
+  void Consume();
 
   AudioConverterRef mConverter;
   HvStreamBasicDescription mFormat;
@@ -45,6 +48,7 @@ class CallerInput {
   bool mInInputProc = false;
   bool mEnded = false;
 
+  UInt32 mTaken = 0;      // bytes at the start of each buffer that the first step is reading
   UInt32 mBudget = 0;     // packets
   UInt32 mDelivered = 0;  // bytes in each buffer of the last delivery
   HvBufferList mData;     // what no step has taken yet; owns no memory
