@@ -85,7 +85,7 @@ AudioFormatInfo Info(const char* format) {
 
 std::vector<Float64> Rates(const std::vector<AudioFormatListItem>& items) {
   std::vector<Float64> rates;
-  for (const AudioFormatListItem& item : items) rates.push_back(item.format.sampleRate);
+  for (const AudioFormatListItem& item : items) rates.push_back(Float64{item.format.sampleRate});
   return rates;
 }
 
