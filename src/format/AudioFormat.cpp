@@ -1,7 +1,5 @@
 #include "Sonorix/AudioFormat.h"
 
-#include <bit>
-
 #include "AudioConverter/ConverterRegistry.h"
 #include "file/mp4/bitstreams/ISOAudioSampleEntry.h"
 #include "format/ChannelLayouts.h"
@@ -284,8 +282,9 @@ constexpr FormatProperty kProperties[] = {
      kFormatError_UnsupportedFormat},
     {FourCC("xhcl"), FormatFunction<LayoutFromPackedHeader>::Answer, SizeOf<AudioChannelLayout>,
      kFormatError_UnsupportedFormat},
-    {FourCC("xhmc"), FormatFunction<MagicCookieFromPackedHeader>::Answer,
-     FormatFunction<MagicCookieFromPackedHeader>::Answer, kFormatError_UnsupportedFormat},
+    {.id = FourCC("xhmc"),
+     .answer = FormatFunction<MagicCookieFromPackedHeader>::Answer,
+     .tooSmall = kFormatError_UnsupportedFormat},
     {FourCC("xhpf"), ValueFromPackedHeader, SizeOf<UInt32>},
 };
 
