@@ -21,6 +21,6 @@ dispatch_queue_t dispatch_queue_create(const char* label);
 /// Runs the functions of such a queue on another one. Before its first function only.
 void dispatch_set_target_queue(const dispatch_queue_t& queue, const dispatch_queue_t& target);
 
-/// Takes no lock and waits for nothing, so that render threads can hand work away.
+/// Short, and never waits for a running function, so that render threads can hand work away.
 void dispatch_async_f(const dispatch_queue_t& queue, void* context, dispatch_function_t function);
 void dispatch_async(const dispatch_queue_t& queue, std::function<void()> function);
