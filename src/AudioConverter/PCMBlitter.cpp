@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "AudioConverter/PlainKernels.h"
+#include "AudioConverter/VectorKernels.h"
 #include "utility/HvBufferList.h"
 
 namespace {
@@ -99,20 +100,16 @@ constexpr DirectRow kDirectRows[] = {
 
     {Word::kFloat32, Word::kUInt8, Plain{RealsToWholeIntegers<UInt8Sample>}},
     {Word::kFloat32, Word::kSInt8, Plain{RealsToWholeIntegers<SInt8Sample>}},
-    {Word::kFloat32, Word::kInt16, Scaled{RealsToNativeInt16, 0x1p15f}},
     {Word::kFloat32, Word::kInt16Swap, Plain{RealsToWholeIntegers<SwapInt16>}},
     {Word::kFloat32, Word::kInt24, Plain{RealsToWholeIntegers<NativeInt24>}},
     {Word::kFloat32, Word::kInt24Swap, Plain{RealsToWholeIntegers<SwapInt24>}},
-    {Word::kFloat32, Word::kInt32, Scaled{RealsToNativeInt32, 0x1p31f}},
     {Word::kFloat32, Word::kInt32Swap, Plain{RealsToWholeIntegers<SwapInt32>}},
 
     {Word::kUInt8, Word::kFloat32, Plain{WholeIntegersToReals<UInt8Sample>}},
     {Word::kSInt8, Word::kFloat32, Plain{WholeIntegersToReals<SInt8Sample>}},
-    {Word::kInt16, Word::kFloat32, Plain{WholeIntegersToReals<NativeInt16>}},
     {Word::kInt16Swap, Word::kFloat32, Plain{WholeIntegersToReals<SwapInt16>}},
     {Word::kInt24, Word::kFloat32, Plain{WholeIntegersToReals<NativeInt24>}},
     {Word::kInt24Swap, Word::kFloat32, Plain{WholeIntegersToReals<SwapInt24>}},
-    {Word::kInt32, Word::kFloat32, Plain{WholeIntegersToReals<NativeInt32>}},
     {Word::kInt32Swap, Word::kFloat32, Plain{WholeIntegersToReals<SwapInt32>}},
 
     {Word::kUInt8, Word::kInt16, Plain{CopyIntegers<UInt8Sample, NativeInt16>}},
@@ -141,7 +138,6 @@ constexpr ShiftRow kShiftRows[] = {
     {Word::kInt24, Word::kInt32Swap, WidenIntegers<NativeInt24, SwapInt32>},
     {Word::kInt24Swap, Word::kInt32, WidenIntegers<SwapInt24, NativeInt32>},
     {Word::kInt24Swap, Word::kInt32Swap, WidenIntegers<SwapInt24, SwapInt32>},
-    {Word::kInt16, Word::kInt32, WidenIntegers<NativeInt16, NativeInt32>},
     {Word::kInt16, Word::kInt32Swap, WidenIntegers<NativeInt16, SwapInt32>},
     {Word::kInt16Swap, Word::kInt32, WidenIntegers<SwapInt16, NativeInt32>},
     {Word::kInt16Swap, Word::kInt32Swap, WidenIntegers<SwapInt16, SwapInt32>},
@@ -150,24 +146,39 @@ constexpr ShiftRow kShiftRows[] = {
     {Word::kInt32, Word::kInt24Swap, NarrowIntegers<NativeInt32, SwapInt24>},
     {Word::kInt32Swap, Word::kInt24, NarrowIntegers<SwapInt32, NativeInt24>},
     {Word::kInt32Swap, Word::kInt24Swap, NarrowIntegers<SwapInt32, SwapInt24>},
-    {Word::kInt32, Word::kInt16, NarrowIntegers<NativeInt32, NativeInt16>},
     {Word::kInt32, Word::kInt16Swap, NarrowIntegers<NativeInt32, SwapInt16>},
     {Word::kInt32Swap, Word::kInt16, NarrowIntegers<SwapInt32, NativeInt16>},
     {Word::kInt32Swap, Word::kInt16Swap, NarrowIntegers<SwapInt32, SwapInt16>},
 };
 
-/// Between 32-bit floats and fixed-point numbers.
-std::optional<Loop> FindScaledLoop(const SampleFormat& from, const SampleFormat& to) {
-  const auto scale = [](SInt32 point) { return std::ldexp(1.0f, point); };
-  const auto toPoint = static_cast<SInt32>(to.point);
+/// Between native words of 16 and 32 bits: the roads that most audio takes.
+std::optional<Loop> FindVectorLoop(const SampleFormat& from, const SampleFormat& to) {
+  const auto leads = [&](Word source, Word destination) { return from.word == source && to.word == destination; };
+  const auto hasPlace = [](const SampleFormat& format) {
+    return format.word == Word::kInt16 ? format.HasUsualPoint() : format.point < 32;
+  };
+  if (!hasPlace(from) || !hasPlace(to)) return std::nullopt;
+
+  const VectorKernels& kernels = VectorKernels::Get();
   const auto fromPoint = static_cast<SInt32>(from.point);
-  if (from.word == Word::kFloat32 && toPoint < 32) {
-    if (to.word == Word::kInt32) return Scaled{RealsToNativeInt32, scale(toPoint)};
-    if (to.word == Word::kInt32Swap) return Scaled{RealsToIntegers<SwapInt32>, scale(toPoint)};
+  const auto toPoint = static_cast<SInt32>(to.point);
+  if (leads(Word::kInt16, Word::kFloat32)) return Scaled{kernels.int16ToFloat32, std::ldexp(1.0f, -fromPoint)};
+  if (leads(Word::kInt32, Word::kFloat32)) return Scaled{kernels.int32ToFloat32, std::ldexp(1.0f, -fromPoint)};
+  if (leads(Word::kFloat32, Word::kInt16)) return Scaled{kernels.float32ToInt16, std::ldexp(1.0f, toPoint)};
+  if (leads(Word::kFloat32, Word::kInt32)) return Scaled{kernels.float32ToInt32, std::ldexp(1.0f, toPoint)};
+  const SInt32 shift = toPoint - fromPoint;
+  if (leads(Word::kInt16, Word::kInt32) && shift >= 0) return Shifted{kernels.int16ToInt32, shift};
+  if (leads(Word::kInt32, Word::kInt16) && shift < 0) return Shifted{kernels.int32ToInt16, -shift};
+  return std::nullopt;
+}
+
+/// Between 32-bit floats and fixed-point numbers in the other byte order.
+std::optional<Loop> FindScaledLoop(const SampleFormat& from, const SampleFormat& to) {
+  if (from.word == Word::kFloat32 && to.word == Word::kInt32Swap && to.point < 32) {
+    return Scaled{RealsToIntegers<SwapInt32>, std::ldexp(1.0f, static_cast<SInt32>(to.point))};
   }
-  if (to.word == Word::kFloat32 && fromPoint < 32) {
-    if (from.word == Word::kInt32) return Scaled{IntegersToReals<NativeInt32>, scale(-fromPoint)};
-    if (from.word == Word::kInt32Swap) return Scaled{IntegersToReals<SwapInt32>, scale(-fromPoint)};
+  if (from.word == Word::kInt32Swap && to.word == Word::kFloat32 && from.point < 32) {
+    return Scaled{IntegersToReals<SwapInt32>, std::ldexp(1.0f, -static_cast<SInt32>(from.point))};
   }
   return std::nullopt;
 }
@@ -195,6 +206,7 @@ std::optional<Loop> FindLoop(const SampleFormat& from, const SampleFormat& to) {
     if ((from.word == row.native || from.word == row.reversed) && turned == to) return row.loop;
   }
   if (from.isLowAligned || to.isLowAligned || from == to) return std::nullopt;
+  if (const auto loop = FindVectorLoop(from, to)) return loop;
   if (from.HasUsualPoint() && to.HasUsualPoint()) {
     for (const DirectRow& row : kDirectRows) {
       if (row.from == from.word && row.to == to.word) return row.loop;

@@ -7,16 +7,16 @@ using Common = HvStreamBasicDescription::CommonPCMFormat;
 struct Row {
   Common from;
   Common to;
-  StereoInterleaveKernel StereoKernels::*interleave;
-  StereoDeinterleaveKernel StereoKernels::*deinterleave;
+  VectorKernels::Interleave VectorKernels::*interleave;
+  VectorKernels::Deinterleave VectorKernels::*deinterleave;
 };
 constexpr Row kRows[] = {
-    {Common::kInt16, Common::kFixed824, nullptr, &StereoKernels::deinterleaveInt16ToInt824},
-    {Common::kInt16, Common::kFloat32, nullptr, &StereoKernels::deinterleaveInt16ToFloat32},
-    {Common::kFixed824, Common::kFloat32, nullptr, &StereoKernels::deinterleaveInt824ToFloat32},
-    {Common::kFixed824, Common::kInt16, &StereoKernels::interleaveInt824ToInt16, nullptr},
-    {Common::kFloat32, Common::kInt16, &StereoKernels::interleaveFloat32ToInt16, nullptr},
-    {Common::kFloat32, Common::kFixed824, &StereoKernels::interleaveFloat32ToInt824, nullptr},
+    {Common::kInt16, Common::kFixed824, nullptr, &VectorKernels::int16ToSplitInt824},
+    {Common::kInt16, Common::kFloat32, nullptr, &VectorKernels::int16ToSplitFloat32},
+    {Common::kFixed824, Common::kFloat32, nullptr, &VectorKernels::int824ToSplitFloat32},
+    {Common::kFixed824, Common::kInt16, &VectorKernels::splitInt824ToInt16, nullptr},
+    {Common::kFloat32, Common::kInt16, &VectorKernels::splitFloat32ToInt16, nullptr},
+    {Common::kFloat32, Common::kFixed824, &VectorKernels::splitFloat32ToInt824, nullptr},
 };
 
 }  // namespace
@@ -31,7 +31,7 @@ std::unique_ptr<CBRConverter> PCMBlitter_CreateConvertingReinterleaver(const Str
       !destination.IdentifyCommonPCMFormat(to)) {
     return nullptr;
   }
-  const StereoKernels& kernels = StereoKernels::Get();
+  const VectorKernels& kernels = VectorKernels::Get();
   for (const Row& row : kRows) {
     if (row.from != from || row.to != to) continue;
     if (destination.IsInterleaved() && row.interleave) {

@@ -3,12 +3,12 @@
 #include <memory>
 
 #include "AudioConverter/CBRConverter.h"
-#include "AudioConverter/StereoKernels.h"
+#include "AudioConverter/VectorKernels.h"
 
 /// Joins two separate channels into interleaved stereo and converts the samples in the same pass.
 class PCMInterleaver : public CBRConverter {
  public:
-  PCMInterleaver(const StreamDescPair& formats, StereoInterleaveKernel kernel)
+  PCMInterleaver(const StreamDescPair& formats, VectorKernels::Interleave kernel)
       : CBRConverter(formats), mKernel(kernel) {}
 
   const char* ConverterName() const override { return "PCMInterleaver"; }
@@ -18,13 +18,13 @@ class PCMInterleaver : public CBRConverter {
     mKernel(input.buffers[0].data, input.buffers[1].data, output.buffers[0].data, frames);
   }
 
-  StereoInterleaveKernel mKernel;
+  VectorKernels::Interleave mKernel;
 };
 
 /// The way back.
 class PCMDeinterleaver : public CBRConverter {
  public:
-  PCMDeinterleaver(const StreamDescPair& formats, StereoDeinterleaveKernel kernel)
+  PCMDeinterleaver(const StreamDescPair& formats, VectorKernels::Deinterleave kernel)
       : CBRConverter(formats), mKernel(kernel) {}
 
   const char* ConverterName() const override { return "PCMDeinterleaver"; }
@@ -34,7 +34,7 @@ class PCMDeinterleaver : public CBRConverter {
     mKernel(input.buffers[0].data, output.buffers[0].data, output.buffers[1].data, frames);
   }
 
-  StereoDeinterleaveKernel mKernel;
+  VectorKernels::Deinterleave mKernel;
 };
 
 /// One of the two, when a single pass leads from one stereo format to the other; else null.

@@ -90,19 +90,6 @@ void RealsToWholeIntegers(const void* source, void* destination, UInt32 samples)
   RealsToIntegers<To>(source, destination, 0x1p31f, samples);
 }
 
-// The two that most audio takes round in another way: 16 bits to the nearest even integer, 32 bits toward zero.
-inline void RealsToNativeInt16(const void* source, void* destination, Float32 scale, UInt32 samples) {
-  for (size_t i = 0; i < samples; ++i) {
-    static_cast<SInt16*>(destination)[i] =
-        SaturateTo<SInt16>(std::nearbyint(static_cast<const Float32*>(source)[i] * scale));
-  }
-}
-inline void RealsToNativeInt32(const void* source, void* destination, Float32 scale, UInt32 samples) {
-  for (size_t i = 0; i < samples; ++i) {
-    static_cast<SInt32*>(destination)[i] = SaturateTo<SInt32>(static_cast<const Float32*>(source)[i] * scale);
-  }
-}
-
 template <class From>
 void IntegersToReals(const void* source, void* destination, Float32 scale, UInt32 samples) {
   for (size_t i = 0; i < samples; ++i)
