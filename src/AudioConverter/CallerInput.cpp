@@ -45,6 +45,7 @@ CallerInput::CallerInput(AudioConverterRef converter, const HvStreamBasicDescrip
     : mConverter(converter), mFormat(format), mData("input", format), mKept("kept input", format) {}
 
 void CallerInput::SetFormat(const HvStreamBasicDescription& format) {
+  if (format.IsEqual(mFormat, false)) return;
   mFormat = format;
   mData = HvBufferList("input", format);
   mKept = HvBufferList("kept input", format);

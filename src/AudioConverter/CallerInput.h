@@ -9,7 +9,7 @@ class CallerInput {
  public:
   CallerInput(AudioConverterRef converter, const HvStreamBasicDescription& format);
 
-  /// Drops what is left and takes the buffers' shape from the new format.
+  /// A new format drops what is left of the old one.
   void SetFormat(const HvStreamBasicDescription& format);
 
   void SetInputProc(AudioConverterInputProc inputProc, void* clientData);

@@ -151,6 +151,12 @@ TEST(ConverterProperties, LayoutsBringChannelsToTheirLabels) {
   setTag(kConverterProperty_OutputChannelLayout, kCentreLeftRight);
   EXPECT_EQ((Convert<SInt16>(converter, threeChannels, threeChannels, std::vector<SInt16>{1, 2, 3})),
             (std::vector<SInt16>{3, 1, 2}));
+
+  // Where no label is found again the channels keep their places.
+  constexpr UInt32 kDiscrete = 147 << 16 | 3;
+  setTag(kConverterProperty_OutputChannelLayout, kDiscrete);
+  EXPECT_EQ((Convert<SInt16>(converter, threeChannels, threeChannels, std::vector<SInt16>{1, 2, 3})),
+            (std::vector<SInt16>{1, 2, 3}));
 }
 
 TEST(ConverterProperties, DitherBelongsToTheMediaServer) {
