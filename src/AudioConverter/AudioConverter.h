@@ -32,7 +32,7 @@ class AudioConverter : public TOpaqueObject<AudioConverterRef, AudioConverter> {
 
   /// Whether the caller's input procedure is running. Until it returns, nothing may convert, set a property or delete
   /// the converter.
-  virtual bool InInputProc() const { return false; }
+  bool InInputProc() const { return mInInputProc; }
 
   virtual OSStatus Reset() = 0;
 
@@ -57,4 +57,5 @@ class AudioConverter : public TOpaqueObject<AudioConverterRef, AudioConverter> {
 
  protected:
   StreamDescPair mFormats;
+  bool mInInputProc = false;
 };

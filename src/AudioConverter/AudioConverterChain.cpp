@@ -6,7 +6,7 @@
 #include "AudioConverter/ConverterFactory.h"
 
 AudioConverterChain::AudioConverterChain(const StreamDescPair& formats, ConverterFactory& factory)
-    : AudioConverter(formats), mFactory(factory), mInput(GetRef(), formats.source) {}
+    : AudioConverter(formats), mFactory(factory), mInput(GetRef(), formats.source, mInInputProc) {}
 
 AudioConverterChain::~AudioConverterChain() = default;
 

@@ -19,7 +19,6 @@ class AudioConverterChain final : public AudioConverter {
   ~AudioConverterChain() override;
 
   void PrintObject(FILE* file) override;
-  bool InInputProc() const override { return mInput.InInputProc(); }
   OSStatus Reset() override;
   OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) override;
   OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;

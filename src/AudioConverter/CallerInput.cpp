@@ -41,8 +41,12 @@ class RaisedFlag {
 
 }  // namespace
 
-CallerInput::CallerInput(AudioConverterRef converter, const HvStreamBasicDescription& format)
-    : mConverter(converter), mFormat(format), mData("input", format), mKept("kept input", format) {}
+CallerInput::CallerInput(AudioConverterRef converter, const HvStreamBasicDescription& format, bool& inInputProc)
+    : mConverter(converter),
+      mFormat(format),
+      mInInputProc(inInputProc),
+      mData("input", format),
+      mKept("kept input", format) {}
 
 void CallerInput::SetFormat(const HvStreamBasicDescription& format) {
   if (format.IsEqual(mFormat, false)) return;

@@ -7,13 +7,13 @@
 /// memory of our own, since the caller's may be gone by the next call.
 class CallerInput {
  public:
-  CallerInput(AudioConverterRef converter, const HvStreamBasicDescription& format);
+  /// The flag is raised while the input procedure runs.
+  CallerInput(AudioConverterRef converter, const HvStreamBasicDescription& format, bool& inInputProc);
 
   /// A new format drops what is left of the old one.
   void SetFormat(const HvStreamBasicDescription& format);
 
   void SetInputProc(AudioConverterInputProc inputProc, void* clientData);
-  bool InInputProc() const { return mInInputProc; }
 
   /// Asks the procedure for exactly that many packets altogether, so that none are left; 0 lets each step's wish count.
   void SetBudget(UInt32 packets) { mBudget = packets; }
@@ -45,7 +45,7 @@ class CallerInput {
   HvStreamBasicDescription mFormat;
   AudioConverterInputProc mInputProc = nullptr;
   void* mClientData = nullptr;
-  bool mInInputProc = false;
+  bool& mInInputProc;
   bool mEnded = false;
 
   UInt32 mTaken = 0;      // bytes at the start of each buffer that the first step is reading
