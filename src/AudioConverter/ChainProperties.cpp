@@ -90,6 +90,8 @@ class ChainProperties {
   OSStatus SetDitherAlgorithm(UInt32, const void* value);
   OSStatus GetDownmix(UInt32&, void* outValue);
   OSStatus SetDownmixEnabled(UInt32, const void* value);
+  OSStatus GetZero(UInt32&, void* outValue) { return AnswerProperty(outValue, UInt32{0}); }
+  OSStatus DescribeNothing(UInt32&, bool&) { return kConverterError_PropertyNotSupported; }
 
   AudioConverterChain& mChain;
 };
@@ -109,6 +111,7 @@ const PropertyRow<ChainProperties> ChainProperties::kRows[] = {
     {FourCC("dbit"), sizeof(UInt32), &Self::GetDitherBitDepth, &Self::SetDitherBitDepth},
     {FourCC("dith"), sizeof(UInt32), &Self::GetDitherAlgorithm, &Self::SetDitherAlgorithm},
     {FourCC("dmix"), sizeof(UInt32), &Self::GetDownmix, &Self::SetDownmixEnabled},
+    {FourCC("sknk"), sizeof(UInt32), &Self::GetZero, nullptr, &Self::DescribeNothing},
 };
 
 BufferedAudioConverter* ChainProperties::FirstStepWith(UInt32 propertyID) const {
