@@ -1,0 +1,136 @@
+#include "Quillon/QLBundle.h"
+
+#include <dlfcn.h>
+#include <sys/stat.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <mutex>
+
+#include "Quillon/Quillon.h"
+#include "platform/runtime/LinkTimeVersion.h"
+#include "platform/runtime/QLObject.h"
+#include "platform/runtime/QLRef.h"
+#include "platform/threads/PerProcess.h"
+
+namespace {
+
+std::atomic<SInt32> sLinkTimeVersion = 360 << 16;
+
+/// Where all bundles lie: beside the library, unless the environment names another place.
+std::string DataFolder() {
+  if (const char* folder = secure_getenv("SONORIX_DATA_DIR"); folder && *folder) return folder;
+  Dl_info library;
+  if (!dladdr(&sLinkTimeVersion, &library) || !library.dli_fname) return {};
+  const std::string path = library.dli_fname;
+  const size_t slash = path.rfind('/');
+  return (slash == std::string::npos ? "." : path.substr(0, slash)) + "/sonorix";
+}
+
+/// A name that stays in its folder.
+bool IsPlainName(const std::string& name) {
+  return !name.empty() && name[0] != '.' && name.find_first_of(std::string_view("/\0", 2)) == std::string::npos;
+}
+
+bool Exists(const std::string& path, mode_t kind) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 && (status.st_mode & S_IFMT) == kind;
+}
+
+class BundleObject final : public QLObject {
+ public:
+  static constexpr QLTypeID kType = kQLType_Bundle;
+  explicit BundleObject(std::string path) : QLObject(kType), path(std::move(path)) {}
+  std::u16string Describe() const override { return QLWiden("<bundle " + path + ">"); }
+
+  /// The folders with string tables, the user's language first.
+  std::string TableFolder() const {
+    const char* language = secure_getenv("LANG");
+    if (language && std::strlen(language) >= 2) {
+      const std::string own = path + "/" + std::string(language, 2);
+      if (IsPlainName(std::string(language, 2)) && Exists(own, S_IFDIR)) return own;
+    }
+    return path + "/en";
+  }
+
+  /// The string tables are read once. Null when there is no such table.
+  QLRef Table(const std::string& name) const {
+    const std::lock_guard lock(mMutex);
+    auto found = mTables.find(name);
+    if (found == mTables.end()) found = mTables.emplace(name, ReadTable(name)).first;
+    return found->second;
+  }
+
+  const std::string path;
+
+ private:
+  QLRef ReadTable(const std::string& name) const {
+    if (!IsPlainName(name)) return {};
+    const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath((TableFolder() + "/" + name + ".plist").c_str(), false));
+    QLDataRef bytes = nullptr;
+    QLURLCreateDataAndPropertiesFromResource(url, &bytes);
+    const QLRef data = QLRef::Adopt(bytes);
+    return QLRef::Adopt(QLPropertyListCreateWithData(data, 0, nullptr));
+  }
+
+  mutable std::mutex mMutex;
+  mutable std::map<std::string, QLRef> mTables;
+};
+
+struct Bundles {
+  std::mutex mutex;
+  std::map<std::string, QLRef> byIdentifier;
+};
+
+}  // namespace
+
+void SetVersionOfLinkTimeLibrary(SInt32 version) { sLinkTimeVersion = version; }
+
+SInt32 QLVersionOfLinkTimeLibrary(const char* name) {
+  return name && std::strcmp(name, "Sonorix") == 0 ? sLinkTimeVersion.load() : -1;
+}
+
+QLBundleRef QLBundleGetBundleWithIdentifier(QLStringRef identifier) {
+  return QLCall([&]() -> QLBundleRef {
+    const std::string name = QLUTF8(identifier);
+    if (!IsPlainName(name)) return nullptr;
+    auto& bundles = PerProcess<Bundles>();
+    const std::lock_guard lock(bundles.mutex);
+    if (const auto found = bundles.byIdentifier.find(name); found != bundles.byIdentifier.end()) return found->second;
+    const std::string path = DataFolder() + "/" + name;
+    if (!Exists(path, S_IFDIR)) return nullptr;
+    return bundles.byIdentifier.emplace(name, QLRef::Adopt(new BundleObject(path))).first->second;
+  });
+}
+
+QLBundleRef QLBundleGetMainBundle(void) { return nullptr; }
+
+QLURLRef QLBundleCopyURL(QLBundleRef bundle) {
+  const auto* object = QLCast<BundleObject>(bundle);
+  return object ? QLURLCreateWithFilePath(object->path.c_str(), true) : nullptr;
+}
+
+QLStringRef QLBundleCopyLocalizedString(QLBundleRef bundle, QLStringRef key, QLStringRef value, QLStringRef table) {
+  return QLCall([&]() -> QLStringRef {
+    if (const auto* object = QLCast<BundleObject>(bundle)) {
+      const QLTypeRef entry = QLDictionaryGetValue(object->Table(QLUTF8(table)), key);
+      if (QLGetTypeID(entry) == kQLType_String) return QLRetain(entry);
+    }
+    return QLRetain(value ? value : key);
+  });
+}
+
+QLURLRef QLBundleCopyResourceURL(QLBundleRef bundle, QLStringRef name, QLStringRef type, QLStringRef subdirectory) {
+  const auto* object = QLCast<BundleObject>(bundle);
+  if (!object) return nullptr;
+  return QLCall([&]() -> QLURLRef {
+    std::string file = QLUTF8(name);
+    if (type) file += "." + QLUTF8(type);
+    const std::string folder = QLUTF8(subdirectory);
+    if (!IsPlainName(file) || (subdirectory && !IsPlainName(folder))) return nullptr;
+    const std::string path = object->path + (subdirectory ? "/" + folder : "") + "/" + file;
+    return Exists(path, S_IFREG) ? QLURLCreateWithFilePath(path.c_str(), false) : nullptr;
+  });
+}

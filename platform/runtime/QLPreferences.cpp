@@ -1,0 +1,131 @@
+#include "Quillon/QLPreferences.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <map>
+#include <mutex>
+
+#include "Quillon/Quillon.h"
+#include "platform/runtime/QLObject.h"
+#include "platform/runtime/QLRef.h"
+#include "platform/threads/Descriptor.h"
+#include "platform/threads/PerProcess.h"
+
+namespace {
+
+constexpr const char* kAnyApplication = "any-application";
+
+std::string ConfigurationFolder() {
+  if (const char* folder = secure_getenv("SONORIX_CONFIG_DIR"); folder && *folder) return folder;
+  if (const char* folder = secure_getenv("XDG_CONFIG_HOME"); folder && *folder == '/') {
+    return std::string(folder) + "/sonorix";
+  }
+  const char* home = secure_getenv("HOME");
+  return home && *home == '/' ? std::string(home) + "/.config/sonorix" : std::string();
+}
+
+/// The file of a domain; empty when there can be none.
+std::string DomainPath(QLStringRef domain) {
+  const std::string name = domain ? QLUTF8(domain) : kAnyApplication;
+  const std::string folder = ConfigurationFolder();
+  const bool plain =
+      !name.empty() && name[0] != '.' && name.find_first_of(std::string_view("/\0", 2)) == std::string::npos;
+  return plain && !folder.empty() ? folder + "/" + name + ".plist" : std::string();
+}
+
+QLRef ReadDictionary(const std::string& path) {
+  const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath(path.c_str(), false));
+  QLDataRef bytes = nullptr;
+  QLURLCreateDataAndPropertiesFromResource(url, &bytes);
+  const QLRef data = QLRef::Adopt(bytes);
+  const QLRef list = QLRef::Adopt(QLPropertyListCreateWithData(data, 0, nullptr));
+  if (QLGetTypeID(list) == kQLType_Dictionary) return list;
+  return QLRef::Adopt(QLDictionaryCreate(nullptr, nullptr, 0, nullptr, nullptr));
+}
+
+/// Writes beside the file and renames, so that a reader finds the old settings or the new ones.
+bool WriteDictionary(const std::string& path, const QLRef& dictionary) {
+  const QLRef data = QLRef::Adopt(QLPropertyListCreateData(dictionary, kQLPropertyList_XML, 0));
+  if (!data) return false;
+  std::string temporary = path + ".XXXXXX";
+  const Descriptor file(mkostemp(temporary.data(), O_CLOEXEC));
+  if (file.Get() < 0) return false;
+  const UInt8* bytes = QLDataGetBytePtr(data);
+  size_t left = QLDataGetLength(data);
+  while (left != 0) {
+    const ssize_t count = write(file.Get(), bytes, left);
+    if (count <= 0) break;
+    bytes += count;
+    left -= count;
+  }
+  const bool done = left == 0 && fsync(file.Get()) == 0 && std::rename(temporary.c_str(), path.c_str()) == 0;
+  if (!done) unlink(temporary.c_str());
+  return done;
+}
+
+struct Preferences {
+  std::mutex mutex;
+  std::map<std::string, QLRef> domains;  // what was read, by path
+
+  QLRef Domain(const std::string& path) {
+    auto found = domains.find(path);
+    if (found == domains.end()) found = domains.emplace(path, ReadDictionary(path)).first;
+    return found->second;
+  }
+};
+
+}  // namespace
+
+QLPropertyListRef QLPreferencesCopyValue(QLStringRef key, QLStringRef domain) {
+  return QLCall([&]() -> QLPropertyListRef {
+    const std::string path = DomainPath(domain);
+    if (path.empty()) return nullptr;
+    auto& preferences = PerProcess<Preferences>();
+    const std::lock_guard lock(preferences.mutex);
+    return QLRetain(QLDictionaryGetValue(preferences.Domain(path), key));
+  });
+}
+
+bool QLPreferencesSynchronize(QLStringRef domain) {
+  return QLCall([&] {
+    auto& preferences = PerProcess<Preferences>();
+    const std::lock_guard lock(preferences.mutex);
+    preferences.domains.erase(DomainPath(domain));
+    return true;
+  });
+}
+
+bool QLPreferencesSetValue(QLStringRef key, QLPropertyListRef value, QLStringRef domain) {
+  if (QLGetTypeID(key) != kQLType_String) return false;
+  return QLCall([&] {
+    const std::string path = DomainPath(domain);
+    if (path.empty()) return false;
+    std::filesystem::create_directories(ConfigurationFolder());
+
+    auto& preferences = PerProcess<Preferences>();
+    const std::lock_guard lock(preferences.mutex);
+    // Another process may be saving a key of its own: one after the other, each upon what the last one left.
+    const Descriptor order(open((path + ".lock").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600));
+    if (order.Get() >= 0) flock(order.Get(), LOCK_EX);
+
+    const QLRef old = ReadDictionary(path);
+    const QLRef changed = QLRef::Adopt(QLDictionaryCreateMutable(&kQLObjectCallbacks, &kQLObjectCallbacks));
+    QLDictionaryApply(
+        old, [](const void* key, const void* value, void* to) { QLDictionarySetValue(to, key, value); },
+        const_cast<void*>(changed.Get()));
+    if (value) {
+      QLDictionarySetValue(changed, key, value);
+    } else {
+      QLDictionaryRemoveValue(changed, key);
+    }
+    if (!WriteDictionary(path, changed)) return false;
+    preferences.domains.insert_or_assign(path, changed);
+    return true;
+  });
+}

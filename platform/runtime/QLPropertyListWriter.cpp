@@ -1,0 +1,142 @@
+#include <algorithm>
+#include <charconv>
+#include <ctime>
+
+#include "Quillon/QLData.h"
+#include "Quillon/QLNumber.h"
+#include "Quillon/QLPropertyList.h"
+#include "Quillon/QLTime.h"
+#include "platform/runtime/QLBase64.h"
+#include "platform/runtime/QLCollection.h"
+#include "platform/runtime/QLTextEncoding.h"
+
+namespace {
+
+constexpr int kMostLevels = 512;
+
+/// Thrown for an object that XML cannot carry.
+struct NotWritable {};
+
+std::string EscapeText(const std::u16string& text) {
+  std::string result;
+  for (size_t i = 0; i < text.size();) {
+    const char16_t unit = text[i];
+    const QLEncodedCharacter character = QLEncodeCharacter(text, i, kQLEncoding_UTF8);
+    const bool control = unit < ' ' && unit != '\t' && unit != '\n' && unit != '\r';
+    if (character.size == 0 || control || unit >= 0xFFFE) throw NotWritable();
+    i += character.units;
+    switch (unit) {
+      case '&':
+        result += "&amp;";
+        break;
+      case '<':
+        result += "&lt;";
+        break;
+      case '>':
+        result += "&gt;";
+        break;
+      case '\r':
+        result += "&#13;";
+        break;
+      default:
+        result.append(reinterpret_cast<const char*>(character.bytes), character.size);
+    }
+  }
+  return result;
+}
+
+template <class Number>
+std::string Digits(Number number) {
+  char text[32];
+  return {text, std::to_chars(text, text + sizeof text, number).ptr};
+}
+
+class Writer {
+ public:
+  std::string Write(QLTypeRef root) {
+    mText = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<plist version=\"1.0\">\n";
+    Object(root, 1);
+    return std::move(mText += "</plist>\n");
+  }
+
+ private:
+  void Element(const char* name, const std::string& text) {
+    ((((mText += '<') += name) += '>') += text) += "</";
+    (mText += name) += ">\n";
+  }
+
+  void Object(QLTypeRef object, int level) {
+    if (level > kMostLevels) throw NotWritable();
+    switch (QLGetTypeID(object)) {
+      case kQLType_String:
+        return Element("string", EscapeText(QLCast<QLStringObject>(object)->text));
+      case kQLType_Boolean:
+        mText += QLBooleanGetValue(object) ? "<true/>\n" : "<false/>\n";
+        return;
+      case kQLType_Data:
+        return Element("data", QLEncodeBase64(QLDataGetBytePtr(object), QLDataGetLength(object)));
+      case kQLType_Date:
+        return Date(QLDateGetAbsoluteTime(object));
+      case kQLType_Number:
+        return Number(object);
+      case kQLType_Array:
+        mText += "<array>\n";
+        for (const void* value : QLCast<QLArrayObject>(object)->Values()) Object(value, level + 1);
+        mText += "</array>\n";
+        return;
+      case kQLType_Dictionary:
+        return Dictionary(*QLCast<QLDictionaryObject>(object), level);
+      default:
+        throw NotWritable();
+    }
+  }
+
+  void Number(QLTypeRef number) {
+    if (QLNumberGetType(number) >= kQLNumber_Float32) {
+      Float64 value;
+      QLNumberGetValue(number, kQLNumber_Float64, &value);
+      return Element("real", Digits(value));
+    }
+    SInt64 value;
+    QLNumberGetValue(number, kQLNumber_SInt64, &value);
+    Element("integer", Digits(value));
+  }
+
+  void Date(Float64 time) {
+    const auto seconds = static_cast<time_t>(time);
+    tm date;
+    char text[64];
+    if (!(time > -6e10 && time < 3e11) || !gmtime_r(&seconds, &date)) throw NotWritable();
+    std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &date);
+    Element("date", text);
+  }
+
+  void Dictionary(const QLDictionaryObject& dictionary, int level) {
+    std::vector<std::pair<const std::u16string*, const void*>> entries;
+    for (const auto& entry : dictionary.Entries()) {
+      const auto* key = QLCast<QLStringObject>(entry.key);
+      if (!key) throw NotWritable();
+      entries.emplace_back(&key->text, entry.value);
+    }
+    std::sort(entries.begin(), entries.end(),
+              [](const auto& left, const auto& right) { return *left.first < *right.first; });
+    mText += "<dict>\n";
+    for (const auto& [key, value] : entries) {
+      Element("key", EscapeText(*key));
+      Object(value, level + 1);
+    }
+    mText += "</dict>\n";
+  }
+
+  std::string mText;
+};
+
+}  // namespace
+
+QLDataRef QLPropertyListCreateData(QLPropertyListRef object, UInt32 format, UInt32) {
+  if (!object || (format != 0 && format != kQLPropertyList_XML)) return nullptr;
+  return QLCall([&] {
+    const std::string text = Writer().Write(object);
+    return QLDataCreate(text.data(), text.size());
+  });
+}
