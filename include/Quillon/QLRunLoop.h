@@ -24,6 +24,9 @@ SONORIX_EXPORT QLRunLoopRef QLRunLoopGetCurrent(void);
 /* Runs the calling thread's loop for so many seconds, or until it is stopped: with INFINITY only then. */
 SONORIX_EXPORT QLRunLoopResult QLRunLoopRun(Float64 seconds);
 
+/* The same for what waits in one mode, by name: null is the default mode. Can end after one function. */
+SONORIX_EXPORT QLRunLoopResult QLRunLoopRunInMode(QLStringRef mode, Float64 seconds, bool returnAfterOne);
+
 /* From any thread. A loop that does not run yet will return at once when it does. */
 SONORIX_EXPORT void QLRunLoopStop(QLRunLoopRef loop);
 

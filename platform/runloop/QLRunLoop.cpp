@@ -1,19 +1,54 @@
 #include "Quillon/QLRunLoop.h"
 
+#include <unistd.h>
+
 #include "platform/runloop/RunLoop.h"
+#include "platform/runtime/QLObject.h"
+#include "platform/runtime/QLRef.h"
+#include "platform/threads/PerProcess.h"
 
-QLRunLoopRef QLRunLoopGetMain(void) try { return RunLoop::Main()->GetRef(); } catch (...) {
-  return nullptr;
+namespace {
+
+/// What applications hold of a run loop. It keeps the loop alive, also after its thread.
+class RunLoopObject final : public QLObject {
+ public:
+  static constexpr QLTypeID kType = kQLType_RunLoop;
+  explicit RunLoopObject(std::shared_ptr<RunLoop> loop) : QLObject(kType), loop(std::move(loop)) {}
+  std::u16string Describe() const override { return u"<run loop>"; }
+
+  const std::shared_ptr<RunLoop> loop;
+};
+
+struct MainReference {
+  const QLRef object = QLRef::Adopt(new RunLoopObject(RunLoop::Main()));
+};
+
+}  // namespace
+
+std::shared_ptr<RunLoop> RunLoop::FromRef(QLRunLoopRef ref) {
+  const auto* object = QLCast<RunLoopObject>(ref);
+  return object ? object->loop : nullptr;
 }
 
-QLRunLoopRef QLRunLoopGetCurrent(void) try { return RunLoop::Current()->GetRef(); } catch (...) {
-  return nullptr;
+QLRunLoopRef QLRunLoopGetMain(void) {
+  return QLCall([]() -> QLRunLoopRef { return PerProcess<MainReference>().object; });
 }
 
-QLRunLoopResult QLRunLoopRun(Float64 seconds) try {
-  return RunLoop::Current()->Run(RunLoop::kDefaultMode, seconds);
-} catch (...) {
-  return kQLRunLoop_NothingToWaitFor;
+QLRunLoopRef QLRunLoopGetCurrent(void) {
+  if (gettid() == getpid()) return QLRunLoopGetMain();
+  return QLCall([]() -> QLRunLoopRef {
+    static thread_local const QLRef object = QLRef::Adopt(new RunLoopObject(RunLoop::Current()));
+    return object;
+  });
+}
+
+QLRunLoopResult QLRunLoopRun(Float64 seconds) { return QLRunLoopRunInMode(nullptr, seconds, false); }
+
+QLRunLoopResult QLRunLoopRunInMode(QLStringRef mode, Float64 seconds, bool returnAfterOne) {
+  return QLCall([&] {
+    const std::string name = mode ? QLUTF8(mode) : std::string(RunLoop::kDefaultMode);
+    return RunLoop::Current()->Run(name, seconds, returnAfterOne);
+  });
 }
 
 void QLRunLoopStop(QLRunLoopRef ref) {

@@ -50,10 +50,6 @@ const std::shared_ptr<RunLoop>& RunLoop::Current() {
   return loop;
 }
 
-std::shared_ptr<RunLoop> RunLoop::FromRef(QLRunLoopRef ref) {
-  return ref ? static_cast<RunLoop*>(const_cast<void*>(ref))->shared_from_this() : nullptr;
-}
-
 RunLoop::RunLoop() : mWakeUps(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
   if (mWakeUps.Get() < 0) throw std::system_error(errno, std::generic_category(), "run loop");
 }

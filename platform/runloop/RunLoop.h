@@ -23,9 +23,8 @@ class RunLoop : public std::enable_shared_from_this<RunLoop> {
   /// Of the process's first thread. It also runs the functions of the main dispatch queue.
   static const std::shared_ptr<RunLoop>& Main();
   static const std::shared_ptr<RunLoop>& Current();
-  /// What applications hold; null for null.
+  /// Of the object that applications hold; null for another object.
   static std::shared_ptr<RunLoop> FromRef(QLRunLoopRef ref);
-  QLRunLoopRef GetRef() const { return this; }
 
   RunLoop();
 

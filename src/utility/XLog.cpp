@@ -10,6 +10,7 @@
 #include <mutex>
 #include <vector>
 
+#include "Quillon/QLTime.h"
 #include "platform/threads/SpinLock.h"
 #include "platform/threads/Thread.h"
 
@@ -39,7 +40,7 @@ XLogScope& FindOrAddScope(OSType scope) {
   return sScopes->emplace_back(XLogScope{scope});
 }
 
-/// Collects a line and writes it in one piece.
+/// Collects a line; what is too long is cut.
 class Line {
  public:
   void Add(const char* format, ...) __attribute__((format(printf, 2, 3))) {
@@ -54,11 +55,7 @@ class Line {
     if (length > 0) mLength = std::min(mLength + static_cast<size_t>(length), sizeof mText - 1);
   }
 
-  void Write() {
-    if (mLength > 0 && mText[mLength - 1] == '\n') --mLength;
-    mText[mLength++] = '\n';
-    [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, mText, mLength);
-  }
+  const char* Text() const { return mText; }
 
  private:
   char mText[1024];
@@ -85,7 +82,7 @@ void XLog::SetScopeSubscopeEnables(OSType scope, UInt32 subscopes) {
   FindOrAddScope(scope).subscopes = subscopes;
 }
 
-void XLog::Log(SInt32, const char* format, ...) {
+void XLog::Log(SInt32 level, const char* format, ...) {
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);
   tm date;
@@ -103,7 +100,7 @@ void XLog::Log(SInt32, const char* format, ...) {
   va_start(arguments, format);
   line.AddList(format, arguments);
   va_end(arguments);
-  line.Write();
+  QLLog(std::min(level, 5), "%s", line.Text());
 }
 
 void XLog::SetThreadName(const char* name) { SetCurrentThreadName(name); }

@@ -1,0 +1,32 @@
+#include "utility/SonorixBundle.h"
+
+#include <dlfcn.h>
+
+#include "platform/runtime/QLRef.h"
+#include "utility/XLog.h"
+
+QLBundleRef GetSonorixBundle() {
+  constexpr const char* kIdentifier = "quorvel.audio.sonorix.Sonorix";
+  static const QLRef bundle = [] {
+    const QLRef identifier = QLRef::Adopt(QLStringCreateWithUTF8(kIdentifier));
+    const QLBundleRef found = QLBundleGetBundleWithIdentifier(identifier);
+    if (!found) LogError("QLBundleGetBundleWithIdentifier(\"%s\") returned NULL", kIdentifier);
+    return QLRef::Retain(found);
+  }();
+  return bundle;
+}
+
+UInt32 HvLinkTimeSDKVersion() {
+  static const UInt32 version = [] {
+    const SInt32 linked = QLVersionOfLinkTimeLibrary("Sonorix");
+    if (linked < 0) return 0;
+    const SInt32 major = linked >> 16;
+    return major <= 245 ? 0x20000 : major <= 272 ? 0x30000 : major <= 358 ? 0x40000 : 0x50000;
+  }();
+  return version;
+}
+
+void* HvSharedLibrary::LoadLibraryAndGetRoutineAddress(const char* routine, const char* path) {
+  void* library = path ? dlopen(path, RTLD_LAZY | RTLD_LOCAL) : nullptr;
+  return library && routine ? dlsym(library, routine) : nullptr;
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Quillon/QLBundle.h"
+
+/// The framework's own bundle, with its string tables and the codec library; null when it is not installed.
+/// It is looked for once.
+QLBundleRef GetSonorixBundle();
+
+/// The generation of interfaces that the application was built against, in the high half: 0x20000 to 0x50000,
+/// or 0 when it cannot be told.
+UInt32 HvLinkTimeSDKVersion();
+
+struct HvSharedLibrary {
+  /// Null when there is no such library or no such routine in it. The library stays loaded.
+  static void* LoadLibraryAndGetRoutineAddress(const char* routine, const char* path);
+};
