@@ -1,3 +1,4 @@
+#include "Quillon/Quillon.h"
 #include "Sonorix/AudioComponent.h"
 #include "units/framework/AudioComponentPluginMgr.h"
 
@@ -32,9 +33,28 @@ UInt32 AudioComponentCount(const AudioComponentDescription* description) {
   return count;
 }
 
+AudioComponent AudioComponentRegister(const AudioComponentDescription* description, QLStringRef name, UInt32 version,
+                                      AudioComponentFactory factory) {
+  APComponent* registered = nullptr;
+  if (description && name && factory) {
+    CatchStatus(kMemoryFullError, -1, [&] {
+      registered = AudioComponentPluginMgr::Instance().Register(*description, name, version, factory);
+      if (registered) QLRetain(name);
+      return kNoError;
+    });
+  }
+  return APComponent::ToHandle(registered);
+}
+
 OSStatus AudioComponentGetDescription(AudioComponent component, AudioComponentDescription* outDescription) {
   if (!component) return kComponentError_InvalidComponent;
   if (outDescription) *outDescription = ComponentOf(component)->Description();
+  return kNoError;
+}
+
+OSStatus AudioComponentCopyName(AudioComponent component, QLStringRef* outName) {
+  if (!component) return kComponentError_InvalidComponent;
+  if (outName) *outName = QLRetain(ComponentOf(component)->Name());
   return kNoError;
 }
 

@@ -1,6 +1,23 @@
 #include "units/framework/AudioComponentPluginMgr.h"
 
+#include <dlfcn.h>
+
+#include <cstdlib>
+
+#include "Quillon/Quillon.h"
+#include "platform/runtime/QLRef.h"
+#include "units/framework/BuiltInUnits.h"
+#include "utility/SonorixBundle.h"
+#include "utility/XLog.h"
+
 namespace {
+
+constexpr OSType kUnitTypes[] = {
+    kComponentType_OutputUnit,          kComponentType_MusicDevice,       kComponentType_MusicEffect,
+    kComponentType_FormatConverterUnit, kComponentType_EffectUnit,        kComponentType_MixerUnit,
+    kComponentType_PannerUnit,          kComponentType_OfflineEffectUnit, kComponentType_GeneratorUnit,
+};
+constexpr OSType kCodecTypes[] = {kComponentType_Codec, kComponentType_Decoder, kComponentType_Encoder};
 
 bool IsVisible(const AudioComponentDescription& description) {
   return (description.flags & ~gComponentVisibilityMask) == 0;
@@ -16,11 +33,54 @@ std::array<UInt32, 3> KeyOf(const AudioComponentDescription& description) {
   return {description.type, description.subtype, ~description.manufacturer};
 }
 
+void RegisterBuiltInUnits() {
+  for (const BuiltInUnit* unit : BuiltInUnits()) {
+    const AudioComponentDescription description{unit->type, unit->subtype, kComponentManufacturer_Quorvel, unit->flags,
+                                                0};
+    AudioComponentRegister(&description, QLRef::Adopt(QLStringCreateWithUTF8(unit->name)), unit->version,
+                           unit->factory);
+  }
+}
+
+/// Loads the library that registers the codecs. It stays loaded.
+void RegisterEmbeddedAudioCodecs() {
+  const QLRef url = QLRef::Adopt(QLBundleCopyURL(GetSonorixBundle()));
+  char path[1024];
+  if (!QLURLGetFileSystemPath(url, path, sizeof path)) return;
+  const std::string libraryPath = std::string(path) + "/AudioCodecs";
+  void* library = dlopen(libraryPath.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library) return XLog::Log(3, "couldn't open library %s:\n%s", libraryPath.c_str(), dlerror());
+  constexpr const char* kEntry = "RegisterExternalAudioCodecs";
+  const auto registerCodecs = reinterpret_cast<void (*)(void*)>(dlsym(library, kEntry));
+  if (!registerCodecs) return XLog::Log(3, "couldn't lookup symbol %s:\n%s", kEntry, dlerror());
+  registerCodecs(nullptr);
+}
+
 }  // namespace
 
 AudioComponentPluginMgr& AudioComponentPluginMgr::Instance() {
   static AudioComponentPluginMgr* const instance = new AudioComponentPluginMgr;  // components outlive everything
   return *instance;
+}
+
+AudioComponentPluginMgr::AudioComponentPluginMgr() {
+  const bool onlyTheApplications = std::getenv("HvNoAudioComponentPlugIns");
+  mUnitsRegistered = mCodecsRegistered = onlyTheApplications;
+}
+
+void AudioComponentPluginMgr::CheckRegistration(OSType type) {
+  const auto wanted = [type](const auto& types) {
+    return type == 0 || std::find(std::begin(types), std::end(types), type) != std::end(types);
+  };
+  // The flags are set first: what is being registered may search.
+  if (!mUnitsRegistered && wanted(kUnitTypes)) {
+    mUnitsRegistered = true;
+    RegisterBuiltInUnits();
+  }
+  if (!mCodecsRegistered && wanted(kCodecTypes)) {
+    mCodecsRegistered = true;
+    RegisterEmbeddedAudioCodecs();
+  }
 }
 
 APComponent* AudioComponentPluginMgr::Register(const AudioComponentDescription& description, QLStringRef name,
@@ -33,6 +93,7 @@ APComponent* AudioComponentPluginMgr::Register(const AudioComponentDescription& 
 
 APComponent* AudioComponentPluginMgr::FindNext(APComponent* after, const AudioComponentDescription& wanted) {
   const std::lock_guard lock(mLock);
+  CheckRegistration(wanted.type);
   auto entry = after ? mComponents.upper_bound(KeyOf(after->Description())) : mComponents.begin();
   for (; entry != mComponents.end(); ++entry) {
     if (Matches(entry->second.Description(), wanted)) return &entry->second;
@@ -42,6 +103,7 @@ APComponent* AudioComponentPluginMgr::FindNext(APComponent* after, const AudioCo
 
 UInt32 AudioComponentPluginMgr::Count(const AudioComponentDescription& wanted) {
   const std::lock_guard lock(mLock);
+  CheckRegistration(wanted.type);
   return std::count_if(mComponents.begin(), mComponents.end(),
                        [&](const auto& entry) { return Matches(entry.second.Description(), wanted); });
 }

@@ -26,10 +26,14 @@ class AudioComponentPluginMgr {
   UInt32 Count(const AudioComponentDescription& wanted);
 
  private:
-  AudioComponentPluginMgr() = default;
+  AudioComponentPluginMgr();
+
+  void CheckRegistration(OSType type);
 
   // Taken again by the registrations that a search starts.
   std::recursive_mutex mLock;
   // By type, subtype and manufacturer, the largest manufacturer first.
   std::map<std::array<UInt32, 3>, APComponent> mComponents;
+  bool mUnitsRegistered = false;
+  bool mCodecsRegistered = false;
 };

@@ -1,0 +1,3 @@
+#include "units/framework/BuiltInUnits.h"
+
+std::span<const BuiltInUnit* const> BuiltInUnits() { return {}; }
