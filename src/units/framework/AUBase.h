@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "platform/runtime/QLRef.h"
 #include "platform/threads/Thread.h"
 #include "units/framework/AUPropertyRow.h"
 #include "units/framework/AUScope.h"
@@ -22,7 +23,6 @@
 class AUBase : public ComponentBase {
  public:
   AUBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs, UInt32 groups = 0);
-  ~AUBase() override;
 
   // What the methods of the plug-in call.
 
@@ -229,7 +229,7 @@ class AUBase : public ComponentBase {
   void DeallocateBuffers();
   void AddParameters(AUElement& element, UInt32 scope);
   AudioUnitParameterInfo Describe(const AUParameterRow& row);
-  void SetPreset(const AUPreset& preset);
+  void SetPreset(SInt32 number, QLStringRef name);
 
   HvMutex* mLock = nullptr;
   RenderGate mGate;
@@ -249,7 +249,8 @@ class AUBase : public ComponentBase {
   std::atomic<UInt32> mParameterChanges{0};
   std::vector<AudioUnitParameterEvent> mScheduledEvents;  // by their offsets
 
-  AUPreset mPreset;
+  SInt32 mPresetNumber;
+  QLRef mPresetName;
   Published<std::vector<PropertyListener>> mListeners;
   Published<std::vector<RenderNotification>> mNotifications;
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Sonorix/AudioUnit.h"
+#include "platform/runtime/QLRef.h"
 #include "units/framework/AUBufferList.h"
 #include "units/framework/AUParameterRow.h"
 #include "units/framework/GrowingList.h"
@@ -20,7 +21,7 @@ class AUIOElement;
 class AUElement {
  public:
   explicit AUElement(AUBase& unit) : mUnit(unit) {}
-  virtual ~AUElement();
+  virtual ~AUElement() = default;
   AUElement(const AUElement&) = delete;
   AUElement& operator=(const AUElement&) = delete;
 
@@ -38,10 +39,11 @@ class AUElement {
   }
   void SetRamp(UInt32 id, Float32 value, Float32 endValue, bool addWhenInitialized = false);
 
-  /// May be null. The element keeps it.
+  /// May be null.
   QLStringRef GetName() const { return mName; }
-  void SetName(QLStringRef name);
+  void SetName(QLStringRef name) { mName = QLRef::Retain(name); }
 
+  bool HasParameters() const { return mParameters.Count() > 0; }
   void SaveState(ByteWriter& data) const;
   void RestoreState(ByteReader& data);
 
@@ -73,7 +75,7 @@ class AUElement {
   GrowingList<Parameter> mParameters;
   bool mIsIndexed = false;
   std::mutex mAddLock;
-  QLStringRef mName = nullptr;
+  QLRef mName;
 };
 
 /// A bus: its stream format and the buffers of the slice in work.

@@ -1,0 +1,381 @@
+#include "units/framework/AUBase.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <string>
+
+#include "Quillon/Quillon.h"
+
+AUBase::AUBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs, UInt32 groups)
+    : ComponentBase(instance),
+      mInitialElements{inputs, outputs, groups},
+      mScopes{{*this, kUnitScope_Global},
+              {*this, kUnitScope_Input},
+              {*this, kUnitScope_Output},
+              {*this, kUnitScope_Group}} {
+  SetPreset(-1, nullptr);
+  UseSamples(HvStreamBasicDescription::kFixed824);
+  mScheduledEvents.reserve(24);
+  ForgetRenderTime();
+  mScopes[kUnitScope_Global].SetNumberOfElements(1);
+}
+
+void AUBase::PreDestructor() {
+  const HvMutex::Locker lock(mLock);
+  DoCleanup();
+}
+
+void AUBase::CreateElements() {
+  if (mHasElements) return;
+  mHasElements = true;
+  for (const UInt32 scope : {kUnitScope_Input, kUnitScope_Output, kUnitScope_Group}) {
+    mScopes[scope].SetNumberOfElements(mInitialElements[scope - 1]);
+  }
+  CreateExtendedElements();
+}
+
+std::unique_ptr<AUElement> AUBase::CreateElement(UInt32 scope, UInt32) {
+  switch (scope) {
+    case kUnitScope_Input:
+      return std::make_unique<AUInputElement>(*this);
+    case kUnitScope_Output:
+      return std::make_unique<AUOutputElement>(*this);
+    case kUnitScope_Global:
+    case kUnitScope_Group:
+    case kUnitScope_Part:
+      return std::make_unique<AUElement>(*this);
+    default:
+      throw OSStatus{kUnitError_InvalidScope};
+  }
+}
+
+AUScope& AUBase::GetScope(UInt32 scope) {
+  if (scope < std::size(mScopes)) return mScopes[scope];
+  if (AUScope* extended = GetScopeExtended(scope)) return *extended;
+  throw OSStatus{kUnitError_InvalidScope};
+}
+
+AUIOElement& AUBase::GetIOElement(UInt32 scope, UInt32 element) {
+  if (AUIOElement* bus = SafeGetElement(scope, element).AsIOElement()) return *bus;
+  throw OSStatus{kUnitError_InvalidElement};
+}
+
+void AUBase::SetBusCount(UInt32 scope, UInt32 count) {
+  if (IsInitialized()) throw OSStatus{kUnitError_Initialized};
+  GetScope(scope).SetNumberOfElements(count);
+}
+
+// Lifecycle
+
+void AUBase::DoInitialize() {
+  if (IsInitialized()) return;
+  const RenderGate::Pause pause(mGate);
+  Initialize();
+  try {
+    ReallocateBuffers();
+  } catch (...) {
+    Cleanup();
+    DeallocateBuffers();
+    throw;
+  }
+  mIsInitialized = true;
+}
+
+void AUBase::DoCleanup() {
+  const RenderGate::Pause pause(mGate);
+  if (IsInitialized()) Cleanup();
+  DeallocateBuffers();
+  ForgetRenderTime();
+  mRenderThread = 0;
+  mIsInitialized = false;
+}
+
+void AUBase::DoReset(UInt32 scope, UInt32 element) {
+  const RenderGate::Pause pause(mGate);
+  Reset(scope, element);
+}
+
+void AUBase::Reset(UInt32, UInt32) { ForgetRenderTime(); }
+
+void AUBase::ForgetRenderTime() { SetRenderTime({.sampleTime = -1}); }
+
+void AUBase::ReallocateBuffers() {
+  CreateElements();
+  mHasBuffers = true;
+  for (const UInt32 scope : {kUnitScope_Output, kUnitScope_Input}) {
+    for (AUElement& element : mScopes[scope].Elements()) element.AsIOElement()->AllocateBuffer(mMaxFramesPerSlice);
+  }
+}
+
+void AUBase::DeallocateBuffers() {
+  mHasBuffers = false;
+  for (const UInt32 scope : {kUnitScope_Output, kUnitScope_Input}) {
+    for (AUElement& element : mScopes[scope].Elements()) element.AsIOElement()->DeallocateBuffer();
+  }
+}
+
+void AUBase::SetMaxFramesPerSlice(UInt32 frames) {
+  {
+    const RenderGate::Pause pause(mGate);
+    mMaxFramesPerSlice = frames;
+    if (mHasBuffers) ReallocateBuffers();
+  }
+  PropertyChanged(kUnitProperty_MaximumFramesPerSlice, kUnitScope_Global, 0);
+}
+
+void AUBase::CanSetMaxFrames() {
+  if (IsInitialized()) throw OSStatus{kUnitError_Initialized};
+}
+
+void AUBase::SetWantsRenderThreadID(bool wants) {
+  mWantsRenderThread = wants;
+  if (!wants) mRenderThread = 0;
+}
+
+// What a unit overrides
+
+OSStatus AUBase::Render(UInt32&, const AudioTimeStamp&, UInt32) { return kNoError; }
+
+OSStatus AUBase::ComplexRender(UInt32&, const AudioTimeStamp&, UInt32, UInt32, UInt32*, AudioStreamPacketDescription*,
+                               AudioBufferList&, void*, UInt32*) {
+  return kUnimplementedError;
+}
+
+OSStatus AUBase::ProcessBufferLists(UInt32&, const AudioBufferList&, AudioBufferList&, UInt32) {
+  return kUnimplementedError;
+}
+
+OSStatus AUBase::ProcessMultipleBufferLists(UInt32&, UInt32, std::span<const AudioBufferList* const>,
+                                            std::span<AudioBufferList* const>) {
+  return kUnimplementedError;
+}
+
+void AUBase::Start() { throw OSStatus{kUnimplementedError}; }
+
+void AUBase::Stop() { throw OSStatus{kUnimplementedError}; }
+
+OSStatus AUBase::MIDIEvent(UInt32, UInt32, UInt32, UInt32) { return kUnimplementedError; }
+
+OSStatus AUBase::SysEx(std::span<const UInt8>) { return kUnimplementedError; }
+
+OSStatus AUBase::StartNote(UInt32, UInt32, NoteInstanceID*, UInt32, const MusicDeviceNoteParams&) {
+  return kUnimplementedError;
+}
+
+OSStatus AUBase::StopNote(UInt32, NoteInstanceID, UInt32) { return kUnimplementedError; }
+
+// Formats and sources
+
+void AUBase::UseSamples(HvStreamBasicDescription::CommonPCMFormat samples) {
+  mSamples = samples;
+  mDefaultFormat = HvStreamBasicDescription(44100, samples, 2, false);
+}
+
+bool AUBase::ValidFormat(UInt32, UInt32, const HvStreamBasicDescription& format) {
+  HvStreamBasicDescription tested = format;
+  if (!tested.IsFloat()) tested.formatFlags |= kStreamFormat_SignedInteger;  // often left out
+  HvStreamBasicDescription::CommonPCMFormat samples;
+  bool isInterleaved = false;
+  return tested.IdentifyCommonPCMFormat(samples, &isInterleaved) && samples == mSamples &&
+         (!isInterleaved || format.channelsPerFrame == 1);
+}
+
+HvStreamBasicDescription AUBase::GetStreamFormat(UInt32 scope, UInt32 element) {
+  return BusOf(scope, element).GetStreamFormat();
+}
+
+/// The bus whose format a scope and element stand for. The global scope has that of the first output.
+AUIOElement& AUBase::BusOf(UInt32 scope, UInt32 element) {
+  switch (scope) {
+    case kUnitScope_Global:
+      return Output(0);
+    case kUnitScope_Input:
+    case kUnitScope_Output:
+      return GetIOElement(scope, element);
+    default:
+      throw OSStatus{kUnitError_InvalidScope};
+  }
+}
+
+void AUBase::ChangeStreamFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescription& previous,
+                                const HvStreamBasicDescription& format) {
+  BusOf(scope, element).SetStreamFormat(format);
+  PropertyChanged(kUnitProperty_StreamFormat, scope, element);
+  if (mHasParametersOfSampleRate && previous.sampleRate != format.sampleRate) {
+    PropertyChanged(kUnitProperty_ParameterList, kUnitScope_Global, 0);
+  }
+}
+
+void AUBase::SetConnection(const AudioUnitConnection& connection) {
+  AUInputElement& input = Input(connection.destinationInput);
+  if (connection.sourceUnit) {
+    AudioStreamBasicDescription format;
+    UInt32 size = sizeof format;
+    ThrowIfError(AudioUnitGetProperty(connection.sourceUnit, kUnitProperty_StreamFormat, kUnitScope_Output,
+                                      connection.sourceOutput, &format, &size));
+    DispatchSetProperty(kUnitProperty_StreamFormat, kUnitScope_Input, connection.destinationInput, &format, size);
+  }
+  input.SetConnection(connection);
+  PropertyChanged(kUnitProperty_Connection, kUnitScope_Input, connection.destinationInput);
+}
+
+void AUBase::SetInputCallback(UInt32 property, UInt32 element, AURenderCallback procedure, void* clientData) {
+  Input(element).SetInputCallback(procedure, clientData);
+  PropertyChanged(property, kUnitScope_Input, element);
+}
+
+std::vector<UInt32> AUBase::GetChannelLayoutTags(UInt32 scope, UInt32 element) {
+  return GetIOElement(scope, element).GetChannelLayoutTags();
+}
+
+HvAudioChannelLayout AUBase::GetAudioChannelLayout(UInt32 scope, UInt32 element, bool& outWritable) {
+  return GetIOElement(scope, element).GetAudioChannelLayout(outWritable);
+}
+
+void AUBase::SetAudioChannelLayout(UInt32 scope, UInt32 element, const AudioChannelLayout& layout) {
+  AUIOElement& bus = GetIOElement(scope, element);
+  if (HvAudioChannelLayout::NumberChannels(layout) != bus.GetStreamFormat().channelsPerFrame) {
+    throw OSStatus{kUnitError_InvalidPropertyValue};
+  }
+  const std::vector<UInt32> tags = GetChannelLayoutTags(scope, element);
+  if (tags.empty()) throw OSStatus{kUnitError_InvalidProperty};
+  const bool isSupported = std::any_of(tags.begin(), tags.end(), [&](UInt32 tag) {
+    return tag == kChannelLayoutTag_UseDescriptions || tag == layout.layoutTag;
+  });
+  if (!isSupported) throw OSStatus{kUnitError_InvalidPropertyValue};
+  bus.SetAudioChannelLayout(layout);
+}
+
+void AUBase::RemoveAudioChannelLayout(UInt32 scope, UInt32 element) {
+  bool isWritable;
+  if (GetAudioChannelLayout(scope, element, isWritable).NumberChannels() == 0) return;
+  GetIOElement(scope, element).RemoveAudioChannelLayout();
+}
+
+// Parameters
+
+void AUBase::UseParameters(std::span<const AUParameterRow> rows) {
+  mParameterTables.push_back(rows);
+  mHasParametersOfSampleRate |=
+      std::any_of(rows.begin(), rows.end(), [](const auto& row) { return row.maximum.partOfSampleRate != 0; });
+  AddParameters(Globals(), kUnitScope_Global);
+}
+
+/// Gives a new element the parameters of its scope. With IDs that count from 0 it takes no others later.
+void AUBase::AddParameters(AUElement& element, UInt32 scope) {
+  UInt32 count = 0;
+  bool isIndexed = true;
+  for (const auto& table : mParameterTables) {
+    for (const AUParameterRow& row : table) {
+      if (row.scope != scope) continue;
+      element.SetParameter(row.id, row.defaultValue);
+      isIndexed = isIndexed && row.id == count++;
+    }
+  }
+  if (isIndexed && count > 0) element.UseIndexedParameters(count);
+}
+
+Float32 AUBase::GetParameter(UInt32 id, UInt32 scope, UInt32 element) {
+  return SafeGetElement(scope, element).GetParameter(id);
+}
+
+void AUBase::SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32) {
+  SafeGetElement(scope, element).SetParameter(id, value);
+}
+
+std::vector<UInt32> AUBase::GetParameterList(UInt32 scope) {
+  std::vector<UInt32> longest;
+  for (const AUElement& element : GetScope(scope).Elements()) {
+    std::vector<UInt32> list = element.GetParameterList();
+    if (list.size() > longest.size()) longest = std::move(list);
+  }
+  return longest;
+}
+
+AudioUnitParameterInfo AUBase::GetParameterInfo(UInt32 scope, UInt32 id) {
+  for (const auto& table : mParameterTables) {
+    for (const AUParameterRow& row : table) {
+      if (row.id == id && row.scope == scope) return Describe(row);
+    }
+  }
+  throw OSStatus{kUnitError_InvalidParameter};
+}
+
+/// A string that stays for the life of the process, the same for the same text.
+static QLStringRef ConstantString(const char* text) {
+  static std::mutex sLock;
+  static std::map<std::string, QLStringRef>* const sStrings = new std::map<std::string, QLStringRef>;
+  const std::lock_guard lock(sLock);
+  QLStringRef& string = (*sStrings)[text];
+  if (!string) string = QLStringCreateWithUTF8(text);
+  return string;
+}
+
+AudioUnitParameterInfo AUBase::Describe(const AUParameterRow& row) {
+  AudioUnitParameterInfo info{};
+  std::strncpy(info.name, row.name, sizeof info.name - 1);
+  info.nameString = ConstantString(row.name);
+  info.unit = row.unit;
+  info.clumpID = row.clumpID;
+  info.minimum = row.minimum;
+  info.maximum = row.maximum.partOfSampleRate == 0
+                     ? row.maximum.value
+                     : static_cast<Float32>(row.maximum.partOfSampleRate * Output(0).GetStreamFormat().sampleRate);
+  info.defaultValue = row.defaultValue;
+  info.flags = row.flags | kParameterFlag_HasNameString;
+  if (row.clumpID != 0) info.flags |= kParameterFlag_HasClump;
+  return info;
+}
+
+AudioUnitParameterHistoryInfo AUBase::GetParameterHistoryInfo(UInt32, UInt32) {
+  throw OSStatus{kUnitError_InvalidProperty};
+}
+
+QLArrayRef AUBase::CopyParameterValueStrings(UInt32, UInt32) { throw OSStatus{kUnitError_InvalidProperty}; }
+
+QLStringRef AUBase::CopyClumpName(UInt32, UInt32, UInt32) { throw OSStatus{kUnitError_InvalidProperty}; }
+
+// Listeners and notifications
+
+void AUBase::AddPropertyListener(UInt32 id, AudioUnitPropertyListener listener, void* clientData) {
+  mListeners.Edit(mGate, [&](auto& listeners) { listeners.push_back({id, listener, clientData}); });
+}
+
+void AUBase::RemovePropertyListener(UInt32 id, AudioUnitPropertyListener listener, std::optional<void*> clientData) {
+  mListeners.Edit(mGate, [&](auto& listeners) {
+    std::erase_if(listeners, [&](const PropertyListener& other) {
+      return other.id == id && other.procedure == listener && clientData.value_or(other.clientData) == other.clientData;
+    });
+  });
+}
+
+void AUBase::PropertyChanged(UInt32 id, UInt32 scope, UInt32 element) {
+  const auto tell = [&](const std::vector<PropertyListener>* listeners) {
+    if (!listeners) return;
+    for (const PropertyListener& listener : *listeners) {
+      if (listener.id == id) listener.procedure(listener.clientData, GetComponentInstance(), id, scope, element);
+    }
+  };
+  if (mGate.IsInsideRender()) {
+    tell(mListeners.ForRender());
+  } else {
+    tell(mListeners.Get().get());
+  }
+}
+
+void AUBase::SetRenderNotification(AURenderCallback procedure, void* clientData) {
+  if (!procedure) throw OSStatus{kParameterError};
+  mNotifications.Edit(mGate, [&](auto& notifications) {
+    const RenderNotification added{procedure, clientData};
+    if (std::find(notifications.begin(), notifications.end(), added) == notifications.end()) {
+      notifications.push_back(added);
+    }
+  });
+}
+
+void AUBase::RemoveRenderNotification(AURenderCallback procedure, void* clientData) {
+  mNotifications.Edit(mGate, [&](auto& notifications) {
+    std::erase(notifications, RenderNotification{procedure, clientData});
+  });
+}

@@ -1,0 +1,242 @@
+#include <algorithm>
+
+#include "platform/threads/FlushDenormals.h"
+#include "units/framework/AUBase.h"
+
+namespace {
+
+/// The buffers of a list must fit the bus, and either all have data for that many frames or none has any. They are
+/// cut to just the frames.
+OSStatus CheckOutput(AUElement* bus, UInt32 frames, AudioBufferList& list) {
+  if (!bus) return kUnitError_InvalidElement;
+  const HvStreamBasicDescription& format = bus->AsIOElement()->GetStreamFormat();
+  if (list.numberBuffers != format.NumberBuffers()) return kParameterError;
+  const UInt64 size = UInt64{format.bytesPerFrame} * frames;
+  for (AudioBuffer& buffer : Buffers(list)) {
+    if (!buffer.data != !list.buffers[0].data) return kParameterError;
+    if (!buffer.data) continue;
+    if (buffer.dataByteSize < size) return kParameterError;
+    buffer.dataByteSize = static_cast<UInt32>(size);
+  }
+  return kNoError;
+}
+
+OSStatus CheckInput(AUElement* bus, UInt32 frames, const AudioBufferList& list) {
+  if (!bus) return kUnitError_InvalidElement;
+  const HvStreamBasicDescription& format = bus->AsIOElement()->GetStreamFormat();
+  if (list.numberBuffers != format.NumberBuffers()) return kParameterError;
+  for (const AudioBuffer& buffer : Buffers(list)) {
+    if (!buffer.data || buffer.dataByteSize < UInt64{format.bytesPerFrame} * frames) return kParameterError;
+  }
+  return kNoError;
+}
+
+/// A status that was thrown on the render path. All other exceptions are -1 there.
+template <class Body>
+OSStatus CatchRenderStatus(Body&& body) {
+  try {
+    return body();
+  } catch (OSStatus status) {
+    return status;
+  } catch (...) {
+    return -1;
+  }
+}
+
+/// Where a ramp has taken its parameter by that frame.
+Float32 RampValue(const AudioUnitParameterEvent& event, SInt64 frame) {
+  const auto& ramp = event.eventValues.ramp;
+  const SInt64 done = frame - ramp.startBufferOffset;
+  if (done >= SInt64{ramp.durationInFrames}) return ramp.endValue;
+  return ramp.startValue + (ramp.endValue - ramp.startValue) * (static_cast<Float32>(done) / ramp.durationInFrames);
+}
+
+SInt64 StartOf(const AudioUnitParameterEvent& event) {
+  return event.eventType == kParameterEvent_Ramped ? SInt64{event.eventValues.ramp.startBufferOffset}
+                                                   : SInt64{event.eventValues.immediate.bufferOffset};
+}
+
+}  // namespace
+
+/// Runs the body of a render or process call, or makes silence while the unit is paused.
+template <class Body>
+OSStatus AUBase::Rendering(UInt32& ioActionFlags, std::span<AudioBufferList* const> outputs, Body&& body) {
+  const RenderGate::Pass pass(mGate);
+  if (pass == RenderGate::kOpen) {
+    const FlushDenormals flush;
+    if (mWantsRenderThread) mRenderThread = CurrentThread();
+    const OSStatus status = CatchRenderStatus(body);
+    if (status != kNoError) RememberRenderError(status);
+    return status;
+  }
+  if (!mIsInitialized) return kUnitError_Uninitialized;
+  if (pass == RenderGate::kBusy) return kUnitError_CannotDoInCurrentContext;
+  for (AudioBufferList* list : outputs) {
+    if (!list) continue;
+    // The caller asks for the unit's own buffers, but they may be changing.
+    if (list->numberBuffers > 0 && !list->buffers[0].data) return kUnitError_CannotDoInCurrentContext;
+    FillWithSilence(*list);
+  }
+  ioActionFlags |= kRenderAction_OutputIsSilence;
+  return kNoError;
+}
+
+OSStatus AUBase::DoRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames,
+                          AudioBufferList& ioData) {
+  AudioBufferList* const outputs[] = {&ioData};
+  return Rendering(ioActionFlags, outputs, [&]() -> OSStatus {
+    if (const OSStatus status = CheckCanRender(frames)) return status;
+    AUElement* const output = Outputs().GetElement(bus);
+    if (const OSStatus status = CheckOutput(output, frames, ioData)) return status;
+
+    // Whoever hears of the start hears of the end.
+    const std::vector<RenderNotification>* notifications = mNotifications.ForRender();
+    const auto notify = [&](UInt32 actionFlags) {
+      if (!notifications) return;
+      for (const RenderNotification& notification : *notifications) {
+        UInt32 flags = actionFlags;
+        notification.procedure(notification.clientData, &flags, &timeStamp, bus, frames, &ioData);
+      }
+    };
+    notify(ioActionFlags | kRenderAction_PreRender);
+    const OSStatus status = CatchRenderStatus(
+        [&] { return RenderBusInto(ioActionFlags, timeStamp, bus, *output->AsIOElement(), frames, ioData); });
+    if (!mScheduledEvents.empty()) {
+      CatchRenderStatus([&] { return ApplyScheduledEvents(frames, frames), kNoError; });
+      mScheduledEvents.clear();
+    }
+    UInt32 flags = ioActionFlags | kRenderAction_PostRender;
+    if (status != kNoError) flags |= kRenderAction_PostRenderError;
+    notify(flags);
+    return status;
+  });
+}
+
+OSStatus AUBase::CheckCanRender(UInt32 frames) const {
+  if (!mIsInitialized) return kUnitError_Uninitialized;
+  return frames > mMaxFramesPerSlice ? OSStatus{kUnitError_TooManyFramesToProcess} : OSStatus{kNoError};
+}
+
+/// The first failure stays until somebody reads it.
+void AUBase::RememberRenderError(OSStatus status) {
+  OSStatus none = kNoError;
+  if (mLastRenderError.compare_exchange_strong(none, status)) {
+    PropertyChanged(kUnitProperty_LastRenderError, kUnitScope_Global, 0);
+  }
+}
+
+OSStatus AUBase::RenderBusInto(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, AUIOElement& output,
+                               UInt32 frames, AudioBufferList& ioData) {
+  const bool callerHasBuffers = ioData.numberBuffers > 0 && ioData.buffers[0].data;
+  // With several buses one render makes them all: only their own memory can hold what is fetched later.
+  if (callerHasBuffers && (!output.WillAllocate() || Outputs().GetNumberOfElements() < 2)) {
+    output.Buffers().AdoptBufferList(ioData);
+  } else if (output.WillAllocate()) {
+    output.PrepareBuffer(frames);
+  } else {
+    return kUnitError_InvalidPropertyValue;
+  }
+
+  if (const OSStatus status = RenderBus(ioActionFlags, timeStamp, bus, frames)) return status;
+
+  if (callerHasBuffers) {
+    output.Buffers().CopyContentsTo(ioData);
+    output.Buffers().Invalidate();
+  } else {
+    output.Buffers().CopyDescriptorsTo(ioData);
+  }
+  return kNoError;
+}
+
+/// Notes the time of a render. False when the unit has rendered that time already, for another of its buses.
+bool AUBase::BeginRenderTime(const AudioTimeStamp& timeStamp) {
+  if (timeStamp.sampleTime == mCurrentRenderTime.sampleTime) return false;
+  SetRenderTime(timeStamp);
+  return true;
+}
+
+void AUBase::SetRenderTime(const AudioTimeStamp& timeStamp) {
+  mCurrentRenderTime = timeStamp;
+  mRenderSampleTime.store(timeStamp.sampleTime, std::memory_order_relaxed);
+}
+
+OSStatus AUBase::RenderBus(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32, UInt32 frames) {
+  return BeginRenderTime(timeStamp) ? Render(ioActionFlags, timeStamp, frames) : OSStatus{kNoError};
+}
+
+OSStatus AUBase::DoProcess(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames,
+                           AudioBufferList& ioData) {
+  AudioBufferList* const outputs[] = {&ioData};
+  return Rendering(ioActionFlags, outputs, [&]() -> OSStatus {
+    if (!(ioActionFlags & kRenderAction_DoNotCheckArguments)) {
+      if (const OSStatus status = CheckCanRender(frames)) return status;
+      if (const OSStatus status = CheckOutput(Inputs().GetElement(0), frames, ioData)) return status;
+    }
+    return BeginRenderTime(timeStamp) ? ProcessBufferLists(ioActionFlags, ioData, ioData, frames) : OSStatus{kNoError};
+  });
+}
+
+OSStatus AUBase::DoProcessMultiple(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames,
+                                   std::span<const AudioBufferList* const> inputs,
+                                   std::span<AudioBufferList* const> outputs) {
+  return Rendering(ioActionFlags, outputs, [&]() -> OSStatus {
+    if (!(ioActionFlags & kRenderAction_DoNotCheckArguments)) {
+      if (const OSStatus status = CheckCanRender(frames)) return status;
+      for (UInt32 bus = 0; bus < inputs.size(); ++bus) {
+        if (!inputs[bus]) continue;
+        if (const OSStatus status = CheckInput(Inputs().GetElement(bus), frames, *inputs[bus])) return status;
+      }
+      for (UInt32 bus = 0; bus < outputs.size(); ++bus) {
+        if (!outputs[bus]) continue;
+        if (const OSStatus status = CheckOutput(Outputs().GetElement(bus), frames, *outputs[bus])) return status;
+      }
+    }
+    if (!BeginRenderTime(timeStamp)) return kNoError;
+    if (inputs.size() == 1 && outputs.size() == 1) {
+      if (!inputs[0] || !outputs[0]) return kParameterError;
+      return ProcessBufferLists(ioActionFlags, *inputs[0], *outputs[0], frames);
+    }
+    return ProcessMultipleBufferLists(ioActionFlags, frames, inputs, outputs);
+  });
+}
+
+void AUBase::ScheduleParameter(std::span<const AudioUnitParameterEvent> events) {
+  for (const AudioUnitParameterEvent& event : events) {
+    if (event.eventType == kParameterEvent_Immediate) {
+      const auto& change = event.eventValues.immediate;
+      SetParameter(event.parameterID, event.scope, event.element, change.value, change.bufferOffset);
+    }
+    const auto place = std::upper_bound(mScheduledEvents.begin(), mScheduledEvents.end(), StartOf(event),
+                                        [](SInt64 start, const auto& other) { return start < StartOf(other); });
+    mScheduledEvents.insert(place, event);
+  }
+}
+
+UInt32 AUBase::BeginSlice(UInt32 start, UInt32 frames) {
+  SInt64 end = frames;
+  for (const AudioUnitParameterEvent& event : mScheduledEvents) {
+    const SInt64 eventStart = StartOf(event);
+    if (eventStart >= end) break;
+    if (eventStart > start) end = eventStart;
+    if (event.eventType != kParameterEvent_Ramped) continue;
+    const SInt64 rampEnd = eventStart + event.eventValues.ramp.durationInFrames;
+    if (rampEnd > start && rampEnd < end) end = rampEnd;
+  }
+  ApplyScheduledEvents(start, static_cast<UInt32>(end));
+  return static_cast<UInt32>(end);
+}
+
+/// Gives the parameters their values at the start of a slice and, for ramps, at its end. Going through all events
+/// again makes the last one that began count.
+void AUBase::ApplyScheduledEvents(UInt32 start, UInt32 end) {
+  for (const AudioUnitParameterEvent& event : mScheduledEvents) {
+    if (StartOf(event) > start) break;
+    AUElement* element = GetScope(event.scope).GetElement(event.element);
+    if (!element) continue;
+    if (event.eventType == kParameterEvent_Ramped) {
+      element->SetRamp(event.parameterID, RampValue(event, start), RampValue(event, end));
+    } else {
+      element->SetParameter(event.parameterID, event.eventValues.immediate.value);
+    }
+  }
+}

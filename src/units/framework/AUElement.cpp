@@ -1,0 +1,137 @@
+#include "units/framework/AUElement.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "units/framework/AUBase.h"
+
+AUElement::Parameter* AUElement::Find(UInt32 id) const {
+  const UInt32 count = mParameters.Count();
+  // Indexed parameters lie at their IDs, and so do most others.
+  if (id < count && mParameters[id].id == id) return &mParameters[id];
+  if (mIsIndexed) return nullptr;
+  for (UInt32 i = 0; i < count; ++i) {
+    if (mParameters[i].id == id) return &mParameters[i];
+  }
+  return nullptr;
+}
+
+AUElement::Range AUElement::Get(UInt32 id) const {
+  const Parameter* parameter = Find(id);
+  if (!parameter) throw OSStatus{kUnitError_InvalidParameter};
+  return parameter->current.load(std::memory_order_relaxed);
+}
+
+Float32 AUElement::GetParameter(UInt32 id) const { return Get(id).value; }
+
+Float32 AUElement::GetEndValue(UInt32 id) const { return Get(id).endValue; }
+
+void AUElement::SetRamp(UInt32 id, Float32 value, Float32 endValue, bool addWhenInitialized) {
+  Parameter* parameter = Find(id);
+  if (!parameter && mIsIndexed) throw OSStatus{kUnitError_InvalidParameter};
+  if (!parameter) {
+    if (mUnit.IsInitialized() && !addWhenInitialized) return;
+    const std::lock_guard lock(mAddLock);
+    parameter = Find(id);
+    if (!parameter) mParameters.Append({id, {value, endValue}});
+  }
+  if (parameter) parameter->current.store({value, endValue}, std::memory_order_relaxed);
+  mUnit.ParametersChanged();
+}
+
+void AUElement::UseIndexedParameters(UInt32 count) {
+  const std::lock_guard lock(mAddLock);
+  while (mParameters.Count() > count) mParameters.RemoveLast();
+  for (UInt32 id = 0; id < mParameters.Count(); ++id) {
+    if (mParameters[id].id != id) mParameters[id] = {id, {}};
+  }
+  while (mParameters.Count() < count) mParameters.Append({mParameters.Count(), {}});
+  mIsIndexed = true;
+}
+
+std::vector<UInt32> AUElement::GetParameterList() const {
+  std::vector<UInt32> ids(mParameters.Count());
+  for (UInt32 i = 0; i < ids.size(); ++i) ids[i] = mParameters[i].id;
+  std::sort(ids.begin(), ids.end());
+  return ids;
+}
+
+void AUElement::SaveState(ByteWriter& data) const {
+  const std::vector<UInt32> ids = AUElement::GetParameterList();
+  data.Be32(ids.size());
+  for (const UInt32 id : ids) {
+    data.Be32(id);
+    data.Be32(std::bit_cast<UInt32>(GetParameter(id)));
+  }
+}
+
+void AUElement::RestoreState(ByteReader& data) {
+  for (UInt32 count = data.Be32(); count > 0; --count) {
+    const UInt32 id = data.Be32();
+    SetParameter(id, std::bit_cast<Float32>(data.Be32()));
+  }
+}
+
+AUIOElement::AUIOElement(AUBase& unit) : AUElement(unit), mFormat(unit.DefaultFormat()), mBuffers(mFormat) {
+  if (unit.HasBuffers()) AllocateBuffer(unit.GetMaxFramesPerSlice());
+}
+
+void AUIOElement::SetStreamFormat(const HvStreamBasicDescription& format) {
+  mFormat = format;
+  AllocateBuffer(mUnit.HasBuffers() ? mUnit.GetMaxFramesPerSlice() : 0);
+}
+
+void AUIOElement::AllocateBuffer(UInt32 frames) { mBuffers.Allocate(mFormat, mWillAllocate ? frames : 0); }
+
+HvAudioChannelLayout AUIOElement::GetAudioChannelLayout(bool& outWritable) const {
+  outWritable = false;
+  return {};
+}
+
+void AUIOElement::SetAudioChannelLayout(const AudioChannelLayout&) { throw OSStatus{kUnitError_InvalidProperty}; }
+
+void AUIOElement::RemoveAudioChannelLayout() { throw OSStatus{kUnitError_InvalidPropertyValue}; }
+
+void AUInputElement::SetSource(const Source& source) {
+  const bool isNone = !source.unit && !source.procedure;
+  mSource.Set(mUnit.Gate(), isNone ? nullptr : std::make_shared<const Source>(source));
+  mUnit.Gate().WaitForRender();
+}
+
+void AUInputElement::SetConnection(const AudioUnitConnection& connection) {
+  SetSource({.unit = connection.sourceUnit, .output = connection.sourceOutput});
+}
+
+void AUInputElement::SetInputCallback(AURenderCallback procedure, void* clientData) {
+  SetSource({.procedure = procedure, .clientData = clientData});
+}
+
+OSStatus AUInputElement::RenderFrom(const Source& source, UInt32& ioActionFlags, const AudioTimeStamp& timeStamp,
+                                    UInt32 bus, UInt32 frames, AudioBufferList& ioData) {
+  const OSStatus status = source.unit
+                              ? AudioUnitRender(source.unit, &ioActionFlags, &timeStamp, source.output, frames, &ioData)
+                              : source.procedure(source.clientData, &ioActionFlags, &timeStamp, bus, frames, &ioData);
+  // The source may have been taken away meanwhile.
+  return mSource.IsSet() ? status : OSStatus{kUnitError_NoConnection};
+}
+
+OSStatus AUInputElement::RenderSource(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames,
+                                      AudioBufferList& ioData) {
+  const Source* source = mSource.ForRender();
+  return source ? RenderFrom(*source, ioActionFlags, timeStamp, bus, frames, ioData)
+                : OSStatus{kUnitError_NoConnection};
+}
+
+OSStatus AUInputElement::PullInput(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames) {
+  const Source* source = mSource.ForRender();
+  if (!source) return kUnitError_NoConnection;
+  // A unit lends its own buffers, a callback fills ours.
+  AudioBufferList& list = source->unit || !WillAllocate() ? PrepareNullBuffer(frames) : PrepareBuffer(frames);
+  const OSStatus status = RenderFrom(*source, ioActionFlags, timeStamp, bus, frames, list);
+  if (status != kUnitError_CannotDoInCurrentContext || !source->unit || !WillAllocate()) return status;
+
+  // The unit is being changed by another thread and has no buffers to lend.
+  FillWithSilence(PrepareBuffer(frames));
+  ioActionFlags |= kRenderAction_OutputIsSilence;
+  return kNoError;
+}

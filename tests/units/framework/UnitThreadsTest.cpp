@@ -1,0 +1,125 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <memory>
+#include <thread>
+
+#include "support/Units.h"
+#include "units/framework/AUEffectBase.h"
+
+namespace {
+
+/// Keeps a history whose memory a reset replaces, as filters with delay lines do. Formats may change at any time.
+class Delay : public AUEffectBase {
+ public:
+  static constexpr AUParameterRow kParameters[] = {{0, "gain", kParameterUnit_LinearGain, 0, 1, 1}};
+
+  explicit Delay(AudioComponentInstance instance) : AUEffectBase(instance, HvStreamBasicDescription::kFloat32) {
+    UseParameters(kParameters);
+  }
+  bool StreamFormatWritable(UInt32, UInt32) override { return true; }
+
+ private:
+  struct Kernel : AUKernelBase {
+    using AUKernelBase::AUKernelBase;
+    void Reset() override { mHistory = std::make_unique<Float32[]>(64); }
+    void Process(const Float32* source, Float32* destination, UInt32 frames, UInt32, bool&) override {
+      const Float32 gain = GetParameter(0);
+      for (UInt32 i = 0; i < frames; ++i) {
+        Float32& past = mHistory[i % 64];
+        destination[i] = gain * std::exchange(past, source[i]);
+      }
+    }
+    std::unique_ptr<Float32[]> mHistory = std::make_unique<Float32[]>(64);
+  };
+  std::unique_ptr<AUKernelBase> NewKernel() override { return std::make_unique<Kernel>(*this); }
+};
+
+/// Renders until the end of its life.
+class Player {
+ public:
+  explicit Player(AudioUnit unit)
+      : mThread([this, unit] {
+          Samples samples(2, 64);
+          for (Float64 time = 0; !mStop; time += 64) {
+            const AudioTimeStamp stamp = SampleTime(time);
+            UInt32 flags = 0;
+            const OSStatus status = AudioUnitRender(unit, &flags, &stamp, 0, 64, &samples.Prepare());
+            EXPECT_TRUE(status == 0 || status == kUnitError_Uninitialized || status == kUnitError_NoConnection)
+                << status;
+            ++mRenders;
+          }
+        }) {}
+  ~Player() {
+    mStop = true;
+    mThread.join();
+  }
+  void WaitForRender() const {
+    for (const int before = mRenders; mRenders == before;) std::this_thread::yield();
+  }
+
+ private:
+  std::atomic<bool> mStop{false};
+  std::atomic<int> mRenders{0};
+  std::thread mThread;
+};
+
+OSStatus Fill(void* value, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames, AudioBufferList* data) {
+  for (AudioBuffer& buffer : Buffers(*data)) {
+    std::fill_n(static_cast<Float32*>(buffer.data), frames, *static_cast<Float32*>(value));
+  }
+  return 0;
+}
+
+void Ignore(void*, AudioUnit, UInt32, UInt32, UInt32) {}
+
+TEST(AudioUnitThreads, ChangesMeetRenders) {
+  const Unit unit = OpenUnit<Delay>(), upstream = OpenUnit<Delay>();
+  Float32 one = 1;
+  ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{Fill, &one}, kUnitScope_Input), 0);
+  ASSERT_EQ(upstream.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{Fill, &one}, kUnitScope_Input), 0);
+  ASSERT_EQ(AudioUnitInitialize(upstream), 0);
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+
+  const Player player(unit);
+  for (int i = 0; i < 300; ++i) {
+    player.WaitForRender();
+    // A callback's data may go as soon as the callback was exchanged.
+    const auto value = std::make_unique<Float32>(i);
+    ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{Fill, value.get()}, kUnitScope_Input), 0);
+    ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
+    ASSERT_EQ(AudioUnitSetParameter(unit, 0, kUnitScope_Global, 0, 0.5f, 0), 0);
+    player.WaitForRender();
+    ASSERT_EQ(unit.Set(kUnitProperty_Connection, AudioUnitConnection{upstream, 0, 0}, kUnitScope_Input), 0);
+    ASSERT_EQ(AudioUnitReset(upstream, kUnitScope_Global, 0), 0);
+    ASSERT_EQ(AudioUnitAddRenderNotify(unit, Fill, &one), 0);
+    ASSERT_EQ(AudioUnitAddPropertyListener(unit, kUnitProperty_LastRenderError, Ignore, &one), 0);
+    ASSERT_EQ(unit.Set(kUnitProperty_SampleRate, i % 2 ? 48000.0 : 44100.0, kUnitScope_Output), 0);
+    player.WaitForRender();
+    ASSERT_EQ(AudioUnitUninitialize(unit), 0);
+    ASSERT_EQ(AudioUnitRemoveRenderNotify(unit, Fill, &one), 0);
+    ASSERT_EQ(AudioUnitRemovePropertyListenerWithUserData(unit, kUnitProperty_LastRenderError, Ignore, &one), 0);
+    ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  }
+  ASSERT_EQ(unit.Set(kUnitProperty_Connection, AudioUnitConnection{}, kUnitScope_Input), 0);
+}
+
+TEST(AudioUnitThreads, AResetIsHeardAsSilence) {
+  const Unit unit = OpenUnit<Delay>();
+  Float32 one = 1;
+  ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{Fill, &one}, kUnitScope_Input), 0);
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  std::thread resets([&] {
+    for (int i = 0; i < 2000; ++i) AudioUnitReset(unit, kUnitScope_Global, 0);
+  });
+  // A sample is what the delay holds, 0 after a reset, or silence: never anything else, never an error.
+  Samples samples(2, 64);
+  for (int i = 0; i < 5000; ++i) {
+    const AudioTimeStamp stamp = SampleTime(i * 64);
+    ASSERT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, 64, &samples.Prepare()), 0);
+    for (const Float32 sample : samples[0]) ASSERT_TRUE(sample == 0 || sample == 1);
+  }
+  resets.join();
+}
+
+}  // namespace
