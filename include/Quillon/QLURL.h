@@ -7,7 +7,7 @@ SONORIX_BEGIN
 
 /* Any file name makes a URL: bytes that are not plain are escaped. */
 SONORIX_EXPORT QLURLRef QLURLCreateWithFilePath(const char* path, bool isDirectory);
-/* The base may be null. */
+/* Characters that URLs do not have are escaped. The base may be null. */
 SONORIX_EXPORT QLURLRef QLURLCreateWithString(QLStringRef text, QLURLRef base);
 SONORIX_EXPORT QLURLRef QLURLCreateWithBytes(const void* bytes, size_t length, QLStringEncoding encoding,
                                              QLURLRef base);

@@ -15,7 +15,7 @@
 namespace {
 
 constexpr std::string_view kUnescapedInPaths = "/-._~!$&'()*+,=:@";
-constexpr std::string_view kNotInURLs = " \"<>\\^`{|}";
+constexpr std::string_view kNotInURLs = "\"<>\\^`{|}";
 
 bool IsAlphanumeric(char byte) {
   return (byte >= '0' && byte <= '9') || (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z');
@@ -27,14 +27,31 @@ int HexDigit(char digit) {
   return digit >= 'a' && digit <= 'f' ? digit - 'a' + 10 : -1;
 }
 
-std::string EscapePath(std::string_view path) {
+void AppendEscaped(std::string& text, char byte) {
   constexpr char kDigits[] = "0123456789ABCDEF";
+  text += {'%', kDigits[static_cast<UInt8>(byte) >> 4], kDigits[byte & 15]};
+}
+
+std::string EscapePath(std::string_view path) {
   std::string text;
   for (const char byte : path) {
     if (IsAlphanumeric(byte) || kUnescapedInPaths.find(byte) != std::string_view::npos) {
       text += byte;
     } else {
-      text += {'%', kDigits[static_cast<UInt8>(byte) >> 4], kDigits[byte & 15]};
+      AppendEscaped(text, byte);
+    }
+  }
+  return text;
+}
+
+/// People and tags write addresses with blanks and letters that URLs do not have.
+std::string EscapeForeign(std::string_view address) {
+  std::string text;
+  for (const char byte : address) {
+    if (byte > ' ' && byte <= '~' && kNotInURLs.find(byte) == std::string_view::npos) {
+      text += byte;
+    } else {
+      AppendEscaped(text, byte);
     }
   }
   return text;
@@ -176,13 +193,8 @@ QLURLRef QLURLCreateWithString(QLStringRef text, QLURLRef base) {
   const auto* string = QLCast<QLStringObject>(text);
   const auto* from = QLCast<URLObject>(base);
   if (!string || string->text.empty() || (base && !from)) return nullptr;
-  return QLCall([&]() -> QLURLRef {
-    for (const char16_t unit : string->text) {
-      if (unit <= ' ' || unit > '~' || kNotInURLs.find(static_cast<char>(unit)) != std::string_view::npos)
-        return nullptr;
-    }
-    return new URLObject(QLUTF8(text), from ? from->absolute : std::string());
-  });
+  return QLCall(
+      [&]() -> QLURLRef { return new URLObject(EscapeForeign(QLUTF8(text)), from ? from->absolute : std::string()); });
 }
 
 QLURLRef QLURLCreateWithBytes(const void* bytes, size_t length, QLStringEncoding encoding, QLURLRef base) {

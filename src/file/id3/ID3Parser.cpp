@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "file/id3/ID3Frame.h"
+#include "file/id3/ID3Objects.h"
 #include "file/id3/ID3TagBase.h"
 #include "utility/OpaqueObject.h"
 
@@ -197,6 +198,12 @@ constexpr Property kProperties[] = {
     {kID3ParserProperty_FrameInfo, sizeof(ID3FrameSpecifier), sizeof(ID3FrameInfo),
      [](ID3ParserHandle& parser, const void* specifier, void* value) {
        Put(value, parser.FindFrame(Take<ID3FrameSpecifier>(specifier)));
+     }},
+    {kID3ParserProperty_FrameData, sizeof(UInt32), sizeof(QLTypeRef),
+     [](ID3ParserHandle& parser, const void* specifier, void* value) {
+       QLRef object = CopyFrameData(parser.ReadFrame(Take<UInt32>(specifier)));
+       if (!object) throw OSStatus{kID3ParserError_Unspecified};
+       Put(value, object.Release());
      }},
 };
 

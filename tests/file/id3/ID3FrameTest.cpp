@@ -2,8 +2,10 @@
 
 #include <map>
 
+#include "Quillon/Quillon.h"
 #include "file/id3/ID3TagBase.h"
 #include "file/id3/TagClient.h"
+#include "platform/runtime/QLRef.h"
 #include "support/Damage.h"
 #include "support/Files.h"
 
@@ -80,6 +82,25 @@ TEST(ID3Frame, ReadsWhatATaggerWrites) {
     EXPECT_EQ(Texts(pairs.begin(), pairs.end()),
               (Texts{{"title", word}, {"artist", "Somebody"}, {"genre", "Rock"}, {"comments", word}}));
   }
+}
+
+TEST(ID3Frame, PropertyGivesObjects) {
+  Bytes file(128, ' ');
+  std::ranges::copy(std::string_view("TAGTitle"), file.begin());
+  file[97] = '!';
+  file[127] = 200;
+  TagClient tag(file);
+  const auto copy = [&](UInt32 offset, OSStatus expected) {
+    QLTypeRef object = nullptr;
+    EXPECT_EQ(tag.Get(kID3ParserProperty_FrameData, object, &offset, sizeof offset), expected) << offset;
+    return QLRef::Adopt(object);
+  };
+  EXPECT_TRUE(QLEqual(copy(3, 0), QLRef::Adopt(QLStringCreateWithUTF8("Title"))));
+  const QLRef comment = copy(97, 0);
+  EXPECT_EQ(QLGetTypeID(comment), kQLType_Dictionary);
+  copy(33, kID3ParserError_Unspecified);  // nothing but blanks
+  copy(127, kID3ParserError_Unspecified);
+  copy(4, kID3ParserError_NoSuchFrame);
 }
 
 TEST(ID3Frame, GenresMayBeNumbers) {

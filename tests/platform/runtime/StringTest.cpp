@@ -129,7 +129,8 @@ TEST(URL, ResolvesAgainstItsBase) {
     const QLRef url = QLRef::Adopt(QLURLCreateWithString(String(text), base));
     EXPECT_EQ(QLUTF8(QLRef::Adopt(QLURLCopyAbsoluteString(url))), absolute) << text;
   }
-  EXPECT_FALSE(QLRef::Adopt(QLURLCreateWithString(String("no url"), nullptr)));
+  const QLRef loose = QLRef::Adopt(QLURLCreateWithString(String("http://a/b c/é%20"), nullptr));
+  EXPECT_EQ(QLUTF8(QLURLGetString(loose)), "http://a/b%20c/%C3%A9%20");
 }
 
 TEST(URL, NamesItsParts) {
