@@ -10,8 +10,12 @@
 /// that fade out run many times slower without it.
 class FlushDenormals {
  public:
-  FlushDenormals() : mSaved(Read()) { Write(mSaved | kFlush); }
-  ~FlushDenormals() { Write(mSaved); }
+  FlushDenormals() : mSaved(Read()) {
+    if (!IsNested()) Write(mSaved | kFlush);
+  }
+  ~FlushDenormals() {
+    if (!IsNested()) Write(mSaved);
+  }
   FlushDenormals(const FlushDenormals&) = delete;
   FlushDenormals& operator=(const FlushDenormals&) = delete;
 
@@ -31,6 +35,9 @@ class FlushDenormals {
   }
   static void Write(ControlWord word) { asm volatile("msr fpcr, %0" : : "r"(word)); }
 #endif
+
+  /// Writing the word takes longer than reading it, and units in a chain render inside each other.
+  bool IsNested() const { return (mSaved & kFlush) == kFlush; }
 
   const ControlWord mSaved;
 };

@@ -81,6 +81,32 @@ OSStatus AUBase::Rendering(UInt32& ioActionFlags, std::span<AudioBufferList* con
   return kNoError;
 }
 
+/// Renders into the caller's buffers, or lends the caller those of the bus. Inline, because the units of a chain
+/// render inside each other: every level of calls costs there.
+[[gnu::always_inline]] inline OSStatus AUBase::RenderBusInto(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp,
+                                                             UInt32 bus, AUIOElement& output, UInt32 frames,
+                                                             AudioBufferList& ioData) {
+  const bool callerHasBuffers = ioData.numberBuffers > 0 && ioData.buffers[0].data;
+  // With several buses one render makes them all: only their own memory can hold what is fetched later.
+  if (callerHasBuffers && (!output.WillAllocate() || Outputs().GetNumberOfElements() < 2)) {
+    output.Buffers().AdoptBufferList(ioData);
+  } else if (output.WillAllocate()) {
+    output.PrepareBuffer(frames);
+  } else {
+    return kUnitError_InvalidPropertyValue;
+  }
+
+  if (const OSStatus status = RenderBus(ioActionFlags, timeStamp, bus, frames)) return status;
+
+  if (callerHasBuffers) {
+    output.Buffers().CopyContentsTo(ioData);
+    output.Buffers().Invalidate();
+  } else {
+    output.Buffers().CopyDescriptorsTo(ioData);
+  }
+  return kNoError;
+}
+
 OSStatus AUBase::DoRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames,
                           AudioBufferList& ioData) {
   AudioBufferList* const outputs[] = {&ioData};
@@ -123,29 +149,6 @@ void AUBase::RememberRenderError(OSStatus status) {
   if (mLastRenderError.compare_exchange_strong(none, status)) {
     PropertyChanged(kUnitProperty_LastRenderError, kUnitScope_Global, 0);
   }
-}
-
-OSStatus AUBase::RenderBusInto(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, AUIOElement& output,
-                               UInt32 frames, AudioBufferList& ioData) {
-  const bool callerHasBuffers = ioData.numberBuffers > 0 && ioData.buffers[0].data;
-  // With several buses one render makes them all: only their own memory can hold what is fetched later.
-  if (callerHasBuffers && (!output.WillAllocate() || Outputs().GetNumberOfElements() < 2)) {
-    output.Buffers().AdoptBufferList(ioData);
-  } else if (output.WillAllocate()) {
-    output.PrepareBuffer(frames);
-  } else {
-    return kUnitError_InvalidPropertyValue;
-  }
-
-  if (const OSStatus status = RenderBus(ioActionFlags, timeStamp, bus, frames)) return status;
-
-  if (callerHasBuffers) {
-    output.Buffers().CopyContentsTo(ioData);
-    output.Buffers().Invalidate();
-  } else {
-    output.Buffers().CopyDescriptorsTo(ioData);
-  }
-  return kNoError;
 }
 
 /// Notes the time of a render. False when the unit has rendered that time already, for another of its buses.

@@ -122,8 +122,9 @@ OSStatus Reset(Block block, UInt32 scope, UInt32 element) {
 OSStatus Render(Block block, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp, UInt32 bus, UInt32 frames,
                 AudioBufferList* ioData) {
   if (!timeStamp || !ioData) return kParameterError;
+  if (ioActionFlags) return UnitOf(block).DoRender(*ioActionFlags, *timeStamp, bus, frames, *ioData);
   UInt32 noFlags = 0;
-  return UnitOf(block).DoRender(ioActionFlags ? *ioActionFlags : noFlags, *timeStamp, bus, frames, *ioData);
+  return UnitOf(block).DoRender(noFlags, *timeStamp, bus, frames, *ioData);
 }
 
 OSStatus ComplexRender(Block block, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp, UInt32 bus, UInt32 packets,
