@@ -21,11 +21,12 @@ OSStatus Call(Block block, Body&& body) {
   });
 }
 
-/// The same under the unit's lock, if it has one. Calls of the rendering thread never take it.
+/// The same under the unit's lock, if it has one. A call from inside a render does not take it: the lock's holder
+/// may be waiting for that render to end.
 template <class Body>
 OSStatus LockedCall(Block block, Body&& body) {
   return Call(block, [&](AUBase& unit) {
-    const HvMutex::Locker lock(unit.Lock());
+    const HvMutex::Locker lock(unit.Gate().IsInsideRender() ? nullptr : unit.Lock());
     return body(unit);
   });
 }

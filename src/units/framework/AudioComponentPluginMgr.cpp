@@ -69,6 +69,7 @@ AudioComponentPluginMgr::AudioComponentPluginMgr() {
 }
 
 void AudioComponentPluginMgr::CheckRegistration(OSType type) {
+  const std::lock_guard lock(mRegistrationLock);
   const auto wanted = [type](const auto& types) {
     return type == 0 || std::find(std::begin(types), std::end(types), type) != std::end(types);
   };
@@ -92,8 +93,8 @@ APComponent* AudioComponentPluginMgr::Register(const AudioComponentDescription& 
 }
 
 APComponent* AudioComponentPluginMgr::FindNext(APComponent* after, const AudioComponentDescription& wanted) {
-  const std::lock_guard lock(mLock);
   CheckRegistration(wanted.type);
+  const std::lock_guard lock(mLock);
   auto entry = after ? mComponents.upper_bound(KeyOf(after->Description())) : mComponents.begin();
   for (; entry != mComponents.end(); ++entry) {
     if (Matches(entry->second.Description(), wanted)) return &entry->second;
@@ -102,8 +103,8 @@ APComponent* AudioComponentPluginMgr::FindNext(APComponent* after, const AudioCo
 }
 
 UInt32 AudioComponentPluginMgr::Count(const AudioComponentDescription& wanted) {
-  const std::lock_guard lock(mLock);
   CheckRegistration(wanted.type);
+  const std::lock_guard lock(mLock);
   return std::count_if(mComponents.begin(), mComponents.end(),
                        [&](const auto& entry) { return Matches(entry.second.Description(), wanted); });
 }

@@ -30,8 +30,10 @@ class AudioComponentPluginMgr {
 
   void CheckRegistration(OSType type);
 
-  // Taken again by the registrations that a search starts.
-  std::recursive_mutex mLock;
+  // Taken again by searches of what is being registered. Registering needs only the other lock: a library may do it
+  // while it is loaded.
+  std::recursive_mutex mRegistrationLock;
+  std::mutex mLock;
   // By type, subtype and manufacturer, the largest manufacturer first.
   std::map<std::array<UInt32, 3>, APComponent> mComponents;
   bool mUnitsRegistered = false;

@@ -122,4 +122,30 @@ TEST(AudioUnitThreads, AResetIsHeardAsSilence) {
   resets.join();
 }
 
+/// A unit whose calls are serialized, and a source that asks the unit that it feeds.
+class Locked : public Delay {
+ public:
+  explicit Locked(AudioComponentInstance instance) : Delay(instance) { UseLock(sLock); }
+
+ private:
+  static inline HvMutex sLock{"Locked"};
+};
+
+OSStatus AskUnit(void* unit, UInt32*, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList*) {
+  Float32 gain;
+  return AudioUnitGetParameter(*static_cast<AudioUnit*>(unit), 0, kUnitScope_Global, 0, &gain);
+}
+
+TEST(AudioUnitThreads, ASourceMayAskAUnitThatIsBeingReset) {
+  const Unit unit = OpenUnit<Locked>();
+  AudioUnit handle = unit;
+  ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{AskUnit, &handle}, kUnitScope_Input), 0);
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  const Player player(unit);
+  for (int i = 0; i < 300; ++i) {
+    player.WaitForRender();
+    ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
+  }
+}
+
 }  // namespace
