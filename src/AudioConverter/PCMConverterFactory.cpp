@@ -4,9 +4,12 @@
 #include <utility>
 
 #include "AudioConverter/AudioConverterChain.h"
+#include "AudioConverter/ChannelMixerConverter.h"
+#include "AudioConverter/DitherConverter.h"
 #include "AudioConverter/PCMBlitter.h"
 #include "AudioConverter/PCMInterleaver.h"
 #include "AudioConverter/Reinterleaver.h"
+#include "AudioConverter/SampleRateConverter.h"
 
 namespace {
 
@@ -32,12 +35,16 @@ class PCMChainBuilder {
   }
 
   AudioConverterChain::Steps Build() && {
-    if (mCurrent.sampleRate != mGoal.sampleRate) throw OSStatus{kConverterError_FormatNotSupported};
-    if (mGoal.channelsPerFrame < mCurrent.channelsPerFrame) ArrangeChannels();
+    const bool mixes =
+        mSettings.downmix != 0 && NeedsMatching() && !Reinterleaver::StereoDownmixPossible({mCurrent, mGoal});
+    // Channels go before the change of sample rate and come after it, which leaves it the least to do.
+    if (mGoal.channelsPerFrame < mCurrent.channelsPerFrame) mixes ? MixChannels() : ArrangeChannels();
+    ChangeSampleRate();
+    if (mixes && NeedsMatching()) MixChannels();
     ChangeSampleFormat(mGoal, true);
     const bool isArranged = !HasMap() && !NeedsMatching() && mGoal.channelsPerFrame == mCurrent.channelsPerFrame &&
                             mGoal.IsInterleaved() == mCurrent.IsInterleaved();
-    if (!isArranged) ArrangeChannels();
+    if (!mixes && !isArranged) ArrangeChannels();
     if (mSteps.empty()) Add<BlockCopyConverter>(mGoal);
     return std::move(mSteps);
   }
@@ -78,9 +85,39 @@ class PCMChainBuilder {
     mMapIsUsed = true;
   }
 
+  void MixChannels() {
+    ChangeSampleFormat(ChannelMixerConverter::GetInputFormat(mCurrent), false);
+    Add<ChannelMixerConverter>(CurrentWithGoalChannels(), mLayouts);
+    mLayouts.input = mLayouts.output;
+  }
+
+  void ChangeSampleRate() {
+    if (mCurrent.sampleRate == mGoal.sampleRate) return;
+    ChangeSampleFormat(SampleRateConverter::GetInputFormat(mCurrent), false);
+    HvStreamBasicDescription destination = mCurrent;
+    destination.sampleRate = mGoal.sampleRate;
+    destination.SetChannels(mCurrent.channelsPerFrame, mGoal.IsInterleaved());
+    Add<SampleRateConverter>(destination, mSettings);
+  }
+
+  /// Puts noise under the steps that the goal's bits leave. The sample format that comes out is 16-bit.
+  void Dither(UInt32 bits) {
+    const auto working = [this](HvStreamBasicDescription::CommonPCMFormat format) {
+      return HvStreamBasicDescription(mCurrent.sampleRate, format, mCurrent.channelsPerFrame, mCurrent.IsInterleaved());
+    };
+    ChangeSampleFormat(working(HvStreamBasicDescription::kFixed824), false);
+    const HvStreamBasicDescription destination = working(HvStreamBasicDescription::kInt16);
+    auto step = DitherConverter::Create({mCurrent, destination}, mSettings.ditherAlgorithm, bits);
+    if (!step) throw OSStatus{kConverterError_OperationNotSupported};
+    mSteps.push_back(std::move(step));
+    mCurrent = destination;
+  }
+
   /// Rate and channels stay, and so does the interleaving, unless stereo can change it in the same pass.
   void ChangeSampleFormat(const HvStreamBasicDescription& goal, bool isLast) {
-    if (isLast && goal.IsInterleaved() != mCurrent.IsInterleaved()) {
+    if (isLast && mSettings.ditherAlgorithm != 0) {
+      Dither(goal.bitsPerChannel);
+    } else if (isLast && goal.IsInterleaved() != mCurrent.IsInterleaved()) {
       HvStreamBasicDescription destination = goal;
       destination.sampleRate = mCurrent.sampleRate;
       destination.SetChannels(mCurrent.channelsPerFrame, goal.IsInterleaved());

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
-#include <type_traits>
 
+#include "AudioConverter/BufferChannel.h"
 #include "AudioConverter/PlainKernels.h"
 #include "format/FormatInformation.h"
 #include "utility/HvBufferList.h"
@@ -14,61 +14,6 @@ namespace {
 struct Word24 {
   UInt8 bytes[3];
 };
-
-template <size_t kStride>
-using Stride = std::integral_constant<size_t, kStride>;
-
-/// Runs the body with the stride as a constant where that makes a faster loop.
-template <class Body>
-void WithStride(size_t stride, Body&& body) {
-  if (stride == 1) return body(Stride<1>{});
-  if (stride == 2) return body(Stride<2>{});
-  body(stride);
-}
-
-/// One channel of a buffer list: its first sample and the words from one sample to the next.
-template <class Word>
-struct Channel {
-  Channel(const AudioBufferList& list, const HvStreamBasicDescription& format, UInt32 index) {
-    const bool interleaved = format.IsInterleaved();
-    data = static_cast<Word*>(list.buffers[interleaved ? 0 : index].data) + (interleaved ? index : 0);
-    stride = interleaved ? format.channelsPerFrame : 1;
-  }
-
-  Word* data;
-  size_t stride;
-};
-
-template <class Word>
-void CopyChannel(UInt32 frames, const Channel<Word>& from, const Channel<Word>& to) {
-  WithStride(from.stride, [&](auto fromStride) {
-    WithStride(to.stride, [&](auto toStride) {
-      const Word* __restrict source = from.data;
-      Word* __restrict destination = to.data;
-      for (size_t i = 0; i < frames; ++i) destination[i * toStride] = source[i * fromStride];
-    });
-  });
-}
-
-template <class Word>
-void FillChannel(UInt32 frames, const Channel<Word>& to, Word value) {
-  WithStride(to.stride, [&](auto stride) {
-    for (size_t i = 0; i < frames; ++i) to.data[i * stride] = value;
-  });
-}
-
-/// Two channels of one stride into interleaved stereo: what one pass can write without gaps.
-template <class Word>
-void InterleaveStereo(UInt32 frames, const Channel<Word>& left, const Channel<Word>& right, Word* __restrict to) {
-  WithStride(left.stride, [&](auto stride) {
-    const Word* __restrict leftSource = left.data;
-    const Word* __restrict rightSource = right.data;
-    for (size_t i = 0; i < frames; ++i) {
-      to[2 * i] = leftSource[i * stride];
-      to[2 * i + 1] = rightSource[i * stride];
-    }
-  });
-}
 
 }  // namespace
 
@@ -171,7 +116,7 @@ void Reinterleaver::MoveChannels(const Reinterleaver& self, UInt32 frames, const
   Word silence{};
   if (sizeof(Word) == 1 && !to.IsSignedInteger()) std::memset(&silence, 0x80, 1);
   for (UInt32 i = 0; i < map.size(); ++i) {
-    const Channel<Word> destination(output, to, i);
+    const BufferChannel<Word> destination(output, to, i);
     if (map[i] < 0) {
       FillChannel(frames, destination, silence);
     } else {
