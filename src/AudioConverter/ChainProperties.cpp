@@ -9,6 +9,7 @@
 #include "AudioConverter/AudioConverterChain.h"
 #include "AudioConverter/PropertyTable.h"
 #include "format/FormatInformation.h"
+#include "utility/HvQLCollections.h"
 #include "utility/MediaServer.h"
 
 namespace {
@@ -90,6 +91,10 @@ class ChainProperties {
   OSStatus SetDitherAlgorithm(UInt32, const void* value);
   OSStatus GetDownmix(UInt32&, void* outValue);
   OSStatus SetDownmixEnabled(UInt32, const void* value);
+  bool HasPropertySettings() const;
+  OSStatus GetPropertySettings(UInt32& ioSize, void* outValue);
+  OSStatus SetPropertySettings(UInt32, const void* value);
+  OSStatus DescribePropertySettings(UInt32& ioSize, bool& ioWritable);
   OSStatus GetZero(UInt32&, void* outValue) { return AnswerProperty(outValue, UInt32{0}); }
   OSStatus DescribeNothing(UInt32&, bool&) { return kConverterError_PropertyNotSupported; }
 
@@ -111,6 +116,8 @@ const PropertyRow<ChainProperties> ChainProperties::kRows[] = {
     {FourCC("dbit"), sizeof(UInt32), &Self::GetDitherBitDepth, &Self::SetDitherBitDepth},
     {FourCC("dith"), sizeof(UInt32), &Self::GetDitherAlgorithm, &Self::SetDitherAlgorithm},
     {FourCC("dmix"), sizeof(UInt32), &Self::GetDownmix, &Self::SetDownmixEnabled},
+    {FourCC("acps"), sizeof(QLArrayRef), &Self::GetPropertySettings, &Self::SetPropertySettings,
+     &Self::DescribePropertySettings},
     {FourCC("sknk"), sizeof(UInt32), &Self::GetZero, nullptr, &Self::DescribeNothing},
 };
 
@@ -402,6 +409,46 @@ OSStatus ChainProperties::GetDownmix(UInt32&, void* outValue) {
 
 OSStatus ChainProperties::SetDownmixEnabled(UInt32, const void* value) {
   return SetAndRebuild(mChain.BuildSettings().downmix, value);
+}
+
+bool ChainProperties::HasPropertySettings() const {
+  const auto& steps = mChain.AllSteps();
+  return std::any_of(steps.begin(), steps.end(), [](const auto& step) { return step->HasPropertySettings(); });
+}
+
+OSStatus ChainProperties::DescribePropertySettings(UInt32& ioSize, bool& ioWritable) {
+  ioWritable = HasPropertySettings();
+  if (!ioWritable) ioSize = 0;
+  return kNoError;
+}
+
+OSStatus ChainProperties::GetPropertySettings(UInt32& ioSize, void* outValue) {
+  if (!HasPropertySettings()) {
+    ioSize = 0;
+    return AnswerProperty<QLArrayRef>(outValue, nullptr);
+  }
+  HvQLArray all;
+  for (const auto& step : mChain.AllSteps()) {
+    QLDictionaryRef settings = nullptr;
+    if (step->HasPropertySettings() && step->GetPropertySettings(settings) == kNoError) all.AppendDictionary(settings);
+    QLRelease(settings);
+  }
+  return AnswerProperty(outValue, QLRetain(all.Get()));
+}
+
+OSStatus ChainProperties::SetPropertySettings(UInt32, const void* value) {
+  const HvQLArray all(*static_cast<const QLArrayRef*>(value), false, false);
+  for (UInt32 i = 0; i < all.Size(); ++i) {
+    QLDictionaryRef settings;
+    QLStringRef name;
+    if (!all.GetDictionary(i, settings) || !HvDictionary(settings).GetString("converter", name)) continue;
+    for (const auto& step : mChain.AllSteps()) {
+      if (!QLEqual(name, HvQLKey(step->ConverterName()))) continue;
+      if (const OSStatus status = step->SetPropertySettings(settings); status != kNoError) return status;
+      break;
+    }
+  }
+  return kNoError;
 }
 
 }  // namespace

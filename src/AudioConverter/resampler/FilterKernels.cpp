@@ -18,7 +18,19 @@ namespace hn = hwy::HWY_NAMESPACE;
 // Far above full scale, sums of high halves are held back where the whole sample would change its sign.
 constexpr SInt32 kHighestSum = (1 << 30) - (1 << 17);
 
+void SplitSingly(const SInt32* samples, size_t stride, size_t first, size_t frames, SInt16* high, SInt16* low) {
+  for (size_t i = first; i < frames; ++i) {
+    const SInt32 sample = samples[i * stride];
+    high[i] = ClipTo<SInt16>((sample >> 16) + (sample >> 15 & 1));
+    low[i] = static_cast<SInt16>(sample);
+  }
+}
+
 #if HWY_TARGET == HWY_SCALAR
+
+void Split(const SInt32* samples, size_t stride, UInt32 frames, SInt16* high, SInt16* low) {
+  SplitSingly(samples, stride, 0, frames, high, low);
+}
 
 template <UInt32 kTaps>
 SInt32 SumOfProducts(const SInt16* samples, const SInt16* row) {
@@ -50,28 +62,57 @@ constexpr hn::FixedTag<SInt16, 8> kShorts;
 constexpr hn::FixedTag<SInt32, 4> kIntegers;
 using Integers = hn::Vec<hn::FixedTag<SInt32, 4> >;
 
-/// Four sums that make one when they are added up.
-template <UInt32 kTaps>
-Integers SumsOfProducts(const SInt16* samples, const SInt16* row) {
-  Integers sums = hn::Zero(kIntegers);
-  Integers moreSums = hn::Zero(kIntegers);
-  for (UInt32 tap = 0; tap < kTaps; tap += 8) {
-    sums = hn::ReorderWidenMulAccumulate(kIntegers, hn::LoadU(kShorts, samples + tap), hn::LoadU(kShorts, row + tap),
-                                         sums, moreSums);
+Integers LoadChannel(const SInt32* samples, size_t stride) {
+  if (stride == 1) return hn::LoadU(kIntegers, samples);
+  return hn::ConcatEven(kIntegers, hn::LoadU(kIntegers, samples + 4), hn::LoadU(kIntegers, samples));
+}
+
+Integers RoundToHighHalf(Integers samples) {
+  return hn::Add(hn::ShiftRight<16>(samples), hn::And(hn::ShiftRight<15>(samples), hn::Set(kIntegers, 1)));
+}
+
+void Split(const SInt32* samples, size_t stride, UInt32 frames, SInt16* high, SInt16* low) {
+  size_t i = 0;
+  // With two channels a load goes one sample past the last frame: that frame is left to the end.
+  for (; stride <= 2 && i + 8 < frames; i += 8) {
+    const Integers first = LoadChannel(samples + i * stride, stride);
+    const Integers second = LoadChannel(samples + (i + 4) * stride, stride);
+    hn::StoreU(hn::ReorderDemote2To(kShorts, RoundToHighHalf(first), RoundToHighHalf(second)), kShorts, high + i);
+    hn::StoreU(hn::ConcatEven(kShorts, hn::BitCast(kShorts, second), hn::BitCast(kShorts, first)), kShorts, low + i);
   }
-  return hn::Add(sums, moreSums);
+  SplitSingly(samples, stride, i, frames, high, low);
 }
 
-Integers AddNeighbours(Integers first, Integers second) {
-  return hn::Add(hn::ConcatEven(kIntegers, second, first), hn::ConcatOdd(kIntegers, second, first));
+/// Of each 128 bits: the sums of the first vector's halves beside those of the second one's.
+template <class Tag, class Vector>
+HWY_INLINE Vector AddHalves(Tag tag, Vector first, Vector second) {
+  return hn::Add(hn::InterleaveLower(tag, first, second), hn::InterleaveUpper(tag, first, second));
 }
 
+/// The sums of four output frames, each over its row of taps.
 template <UInt32 kTaps>
-Integers FilterFourFrames(const SInt16* samples, const UInt32* positions, const SInt16* rows) {
-  const auto sums = [=](UInt32 frame) {
-    return SumsOfProducts<kTaps>(samples + positions[frame], rows + frame * kTaps);
+HWY_INLINE Integers FilterFourFrames(const SInt16* samples, const UInt32* positions, const SInt16* rows) {
+  constexpr hn::CappedTag<SInt16, kTaps> kTapsTag;
+  constexpr hn::RepartitionToWide<decltype(kTapsTag)> kSumsTag;
+  constexpr hn::Repartition<SInt64, decltype(kSumsTag)> kPairsTag;
+  const auto sums = [&](UInt32 frame) {
+    auto first = hn::Zero(kSumsTag);
+    auto second = hn::Zero(kSumsTag);
+    for (UInt32 tap = 0; tap < kTaps; tap += hn::Lanes(kTapsTag)) {
+      first = hn::ReorderWidenMulAccumulate(kSumsTag, hn::LoadU(kTapsTag, samples + positions[frame] + tap),
+                                            hn::LoadU(kTapsTag, rows + frame * kTaps + tap), first, second);
+    }
+    return hn::Add(first, second);
   };
-  return AddNeighbours(AddNeighbours(sums(0), sums(1)), AddNeighbours(sums(2), sums(3)));
+  const auto pair = hn::BitCast(kPairsTag, AddHalves(kSumsTag, sums(0), sums(1)));
+  const auto otherPair = hn::BitCast(kPairsTag, AddHalves(kSumsTag, sums(2), sums(3)));
+  const auto all = hn::Add(hn::BitCast(kSumsTag, hn::InterleaveLower(kPairsTag, pair, otherPair)),
+                           hn::BitCast(kSumsTag, hn::InterleaveUpper(kPairsTag, pair, otherPair)));
+  if constexpr (hn::MaxLanes(kSumsTag) == 8) {
+    return hn::Add(hn::LowerHalf(all), hn::UpperHalf(kIntegers, all));
+  } else {
+    return all;
+  }
 }
 
 template <UInt32 kTaps>
@@ -97,7 +138,7 @@ void Filter32(const SInt16* high, const SInt16* low, const UInt32* positions, co
 
 #endif
 
-FilterKernels MakeFilterKernels() { return {Filter16<8>, Filter16<16>, Filter32<8>, Filter32<16>}; }
+FilterKernels MakeFilterKernels() { return {Split, Filter16<8>, Filter16<16>, Filter32<8>, Filter32<16>}; }
 
 }  // namespace
 }  // namespace HWY_NAMESPACE

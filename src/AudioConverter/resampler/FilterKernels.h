@@ -8,14 +8,19 @@
 struct FilterKernels {
   static constexpr UInt32 kLeastTaps = 8;
 
+  /// Takes 32-bit samples apart: each is 65536 times its high half and its signed low half. The highest ones have no
+  /// such halves and become a little lower.
+  using Split32 = void (*)(const SInt32* samples, size_t stride, UInt32 frames, SInt16* high, SInt16* low);
+
   using Filter16 = void (*)(const SInt16* samples, const UInt32* positions, const SInt16* rows, UInt32 frames,
                             SInt16* output);
-  /// The samples in two halves: each is 65536 times its high half and its signed low half.
+  /// The samples as split32 leaves them.
   using Filter32 = void (*)(const SInt16* high, const SInt16* low, const UInt32* positions, const SInt16* rows,
                             UInt32 frames, SInt32* output);
 
   static const FilterKernels& Get();
 
+  Split32 split32;
   Filter16 filter16With8Taps;
   Filter16 filter16With16Taps;
   Filter32 filter32With8Taps;

@@ -88,16 +88,8 @@ void SRC::AppendSamples(const AudioBufferList& input, UInt32 frames) {
     if constexpr (std::is_same_v<Sample, SInt16>) {
       CopyChannel<SInt16>(frames, source, {History(channel) + position, 1});
     } else {
-      SInt16* __restrict high = History(channel, 0) + position;
-      SInt16* __restrict low = History(channel, 1) + position;
-      WithStride(source.stride, [&, samples = source.data](auto stride) {
-        for (size_t i = 0; i < frames; ++i) {
-          const SInt32 sample = samples[i * stride];
-          low[i] = static_cast<SInt16>(sample);
-          const SInt32 rounded = (sample >> 16) + (sample >> 15 & 1);
-          high[i] = static_cast<SInt16>(std::min(rounded, 32767));
-        }
-      });
+      mKernels.split32(source.data, source.stride, frames, History(channel, 0) + position,
+                       History(channel, 1) + position);
     }
   }
   mReadOffset += static_cast<SInt32>(frames);
