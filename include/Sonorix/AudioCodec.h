@@ -62,6 +62,7 @@ enum {
   kCodecProperty_Settings = 0x61637320,               /* 'acs ', QLDictionaryRef */
   kCodecProperty_FormatInfo = 0x61636669,             /* 'acfi', AudioFormatInfo, its format completed */
   kCodecProperty_FormatList = 0x6163666C,             /* 'acfl', CodecFormatListRequest in, AudioFormatListItem[] out */
+  kCodecProperty_CookieOfADTSFrame = 0x6D327364,      /* 'm2sd', CodecFrameRequest: decoders of 'aac ' */
   kCodecProperty_InputFormatsForOutput = 0x6966346F,  /* 'if4o', AudioStreamBasicDescription[], the first one in */
   kCodecProperty_OutputFormatsForInput = 0x6F663469,  /* 'of4i', AudioStreamBasicDescription[], the first one in */
   kCodecProperty_InputFormats = 0x69666D23,           /* 'ifm#', AudioStreamBasicDescription[] */
@@ -73,6 +74,14 @@ typedef struct CodecFormatListRequest {
   UInt32 magicCookieSize;
   const void* magicCookie;
 } CodecFormatListRequest;
+
+/* A whole ADTS frame, for the magic cookie of its stream. Without a cookie pointer the size alone is answered. */
+typedef struct CodecFrameRequest {
+  UInt32 frameSize;
+  const void* frame;
+  UInt32 magicCookieSize; /* in: room, out: what the cookie takes, 0 when there is none */
+  void* magicCookie;
+} CodecFrameRequest;
 
 /* What a produce call reports beside its status. */
 enum {
