@@ -45,12 +45,14 @@ class BundleObject final : public QLObject {
   explicit BundleObject(std::string path) : QLObject(kType), path(std::move(path)) {}
   std::u16string Describe() const override { return QLWiden("<bundle " + path + ">"); }
 
-  /// The folders with string tables, the user's language first.
+  /// The folder with the string tables in the user's language, else in English.
   std::string TableFolder() const {
-    const char* language = secure_getenv("LANG");
-    if (language && std::strlen(language) >= 2) {
-      const std::string own = path + "/" + std::string(language, 2);
-      if (IsPlainName(std::string(language, 2)) && Exists(own, S_IFDIR)) return own;
+    for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+      const char* locale = secure_getenv(variable);
+      if (!locale || !*locale) continue;
+      const std::string language = std::string(locale).substr(0, 2);
+      if (IsPlainName(language) && Exists(path + "/" + language, S_IFDIR)) return path + "/" + language;
+      break;
     }
     return path + "/en";
   }

@@ -36,10 +36,12 @@ class DataObject final : public QLObject {
 
 }  // namespace
 
+QLDataRef QLNewData(std::vector<UInt8> bytes) { return new DataObject(std::move(bytes), false); }
+
 QLDataRef QLDataCreate(const void* bytes, size_t length) {
   if (!bytes && length != 0) return nullptr;
   const auto* first = static_cast<const UInt8*>(bytes);
-  return QLCall([&]() -> QLDataRef { return new DataObject(std::vector<UInt8>(first, first + length), false); });
+  return QLCall([&] { return QLNewData({first, first + length}); });
 }
 
 QLDataRef QLDataCreateWithBytesNoCopy(const void* bytes, size_t length) {

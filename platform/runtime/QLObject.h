@@ -82,3 +82,4 @@ std::u16string QLWiden(std::string_view ascii);
 /// UTF-8 text of a string object; empty for another object. Unpaired surrogates become question marks.
 std::string QLUTF8(QLTypeRef string);
 QLStringRef QLNewString(std::u16string text);
+QLDataRef QLNewData(std::vector<UInt8> bytes);

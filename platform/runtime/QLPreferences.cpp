@@ -46,7 +46,7 @@ QLRef ReadDictionary(const std::string& path) {
   const QLRef data = QLRef::Adopt(bytes);
   const QLRef list = QLRef::Adopt(QLPropertyListCreateWithData(data, 0, nullptr));
   if (QLGetTypeID(list) == kQLType_Dictionary) return list;
-  return QLRef::Adopt(QLDictionaryCreate(nullptr, nullptr, 0, nullptr, nullptr));
+  return QLRef::Adopt(QLDictionaryCreate(nullptr, nullptr, 0, &kQLObjectCallbacks, &kQLObjectCallbacks));
 }
 
 /// Writes beside the file and renames, so that a reader finds the old settings or the new ones.
@@ -114,18 +114,14 @@ bool QLPreferencesSetValue(QLStringRef key, QLPropertyListRef value, QLStringRef
     const Descriptor order(open((path + ".lock").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600));
     if (order.Get() >= 0) flock(order.Get(), LOCK_EX);
 
-    const QLRef old = ReadDictionary(path);
-    const QLRef changed = QLRef::Adopt(QLDictionaryCreateMutable(&kQLObjectCallbacks, &kQLObjectCallbacks));
-    QLDictionaryApply(
-        old, [](const void* key, const void* value, void* to) { QLDictionarySetValue(to, key, value); },
-        const_cast<void*>(changed.Get()));
+    const QLRef changed = QLRef::Adopt(QLDictionaryCreateMutableCopy(ReadDictionary(path)));
     if (value) {
       QLDictionarySetValue(changed, key, value);
     } else {
       QLDictionaryRemoveValue(changed, key);
     }
     if (!WriteDictionary(path, changed)) return false;
-    preferences.domains.insert_or_assign(path, changed);
+    preferences.domains.erase(path);  // the next reading gets an unchangeable copy of the value
     return true;
   });
 }

@@ -6,9 +6,7 @@
 #include <limits>
 #include <memory>
 
-#include "Quillon/QLArray.h"
 #include "Quillon/QLData.h"
-#include "Quillon/QLDictionary.h"
 #include "Quillon/QLNumber.h"
 #include "Quillon/QLPropertyList.h"
 #include "Quillon/QLTime.h"
@@ -67,7 +65,7 @@ QLTypeRef NewDate(const std::string& text) {
 
 QLTypeRef NewData(const std::string& text) {
   std::vector<UInt8> bytes;
-  return QLDecodeBase64(text, bytes) ? QLDataCreate(bytes.data(), bytes.size()) : nullptr;
+  return QLDecodeBase64(text, bytes) ? QLNewData(std::move(bytes)) : nullptr;
 }
 
 /// An element whose text makes the object.
@@ -110,9 +108,11 @@ class Reader {
 
  private:
   struct Open {
-    const Leaf* leaf;  // null for a collection
     QLRef collection;
-    QLRef key;
+    const Leaf* leaf = nullptr;      // null for a collection
+    QLArrayObject* array = nullptr;  // the collection, which only the reader changes
+    QLDictionaryObject* dictionary = nullptr;
+    QLRef key;  // waits for its value
   };
 
   template <class Body>
@@ -140,15 +140,17 @@ class Reader {
     if (mOpen.size() >= kMostLevels || ++mObjects > kMostObjects || (!mOpen.empty() && mOpen.back().leaf))
       return Fail();
 
-    Open open = {};
+    Open open;
     for (const Leaf& leaf : kLeaves) {
       if (name == leaf.name) open.leaf = &leaf;
     }
     mText.clear();
     if (name == "dict") {
-      open.collection = QLRef::Adopt(QLDictionaryCreateMutable(&kQLObjectCallbacks, &kQLObjectCallbacks));
+      open.dictionary = new QLDictionaryObject(&kQLObjectCallbacks, &kQLObjectCallbacks, false);
+      open.collection = QLRef::Adopt(static_cast<const QLObject*>(open.dictionary));
     } else if (name == "array") {
-      open.collection = QLRef::Adopt(QLArrayCreateMutable(&kQLObjectCallbacks));
+      open.array = new QLArrayObject(&kQLObjectCallbacks, false);
+      open.collection = QLRef::Adopt(static_cast<const QLObject*>(open.array));
     } else if (!open.leaf) {
       return Fail();
     }
@@ -180,14 +182,15 @@ class Reader {
       return true;
     }
     Open& parent = mOpen.back();
-    if (QLGetTypeID(parent.collection) == kQLType_Array) return !isKey && QLArrayAppendValue(parent.collection, object);
-    if (isKey == static_cast<bool>(parent.key)) return false;
+    if (isKey != (parent.dictionary && !parent.key)) return false;
     if (isKey) {
       parent.key = object;
-      return true;
+    } else if (parent.array) {
+      parent.array->Append(object);
+    } else {
+      parent.dictionary->Set(std::exchange(parent.key, QLRef()), object);
     }
-    const QLRef key = std::exchange(parent.key, QLRef());
-    return QLDictionarySetValue(parent.collection, key, object);
+    return true;
   }
 
   XML_Parser mParser = nullptr;

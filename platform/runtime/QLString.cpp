@@ -300,7 +300,7 @@ Float64 QLStringGetDoubleValue(QLStringRef string) {
     if (*start == '+') ++start;
     Float64 number = 0;
     std::from_chars(start, text.c_str() + text.size(), number);
-    return number;
+    return std::isfinite(number) ? number : 0;  // words such as "info" begin like one
   });
 }
 

@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 
 #include "Quillon/QLData.h"
 #include "platform/runtime/QLObject.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr std::string_view kUnescapedInPaths = "/-._~!$&'()*+,=:@";
 constexpr std::string_view kNotInURLs = "\"<>\\^`{|}";
+constexpr off_t kMostFileBytes = 1 << 30;
 
 bool IsAlphanumeric(char byte) {
   return (byte >= '0' && byte <= '9') || (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z');
@@ -167,9 +169,30 @@ std::string FileSystemPath(QLURLRef url) {
   if (!object) return {};
   const Parts parts(object->absolute);
   const bool isLocal = parts.authority.size() <= 2 || parts.authority == "//localhost";
-  if (!isLocal || !(parts.scheme.empty() || parts.scheme == "file")) return {};
+  const bool isFile = parts.scheme.empty() || (parts.scheme.size() == 4 && !strncasecmp(&parts.scheme[0], "file", 4));
+  if (!isLocal || !isFile) return {};
   std::string path = RemoveEscapes(parts.path);
   return path.find('\0') == std::string::npos ? path : std::string();
+}
+
+std::string HomeFolder() {
+  const char* home = secure_getenv("HOME");
+  return home && *home == '/' ? home : std::string();
+}
+
+/// Where the user wants files of a kind; empty when nobody has said so.
+std::string ChosenFolder(const std::string& variable) {
+  if (const char* folder = secure_getenv(variable.c_str()); folder && *folder == '/') return folder;
+  const char* settings = secure_getenv("XDG_CONFIG_HOME");
+  std::ifstream file((settings && *settings == '/' ? settings : HomeFolder() + "/.config") + "/user-dirs.dirs");
+  // Desktops write lines such as XDG_DOCUMENTS_DIR="$HOME/Dokumente".
+  const std::string start = variable + "=\"";
+  for (std::string line; std::getline(file, line);) {
+    if (!line.starts_with(start) || line.size() == start.size() || line.back() != '"') continue;
+    std::string folder = line.substr(start.size(), line.size() - start.size() - 1);
+    return folder.starts_with("$HOME") ? folder.replace(0, 5, HomeFolder()) : folder;
+  }
+  return {};
 }
 
 }  // namespace
@@ -251,6 +274,7 @@ bool QLURLCreateDataAndPropertiesFromResource(QLURLRef url, QLDataRef* outData) 
     const Descriptor file(open(FileSystemPath(url).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat status;
     if (file.Get() < 0 || fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+    if (status.st_size > kMostFileBytes) return false;
     std::vector<UInt8> bytes(status.st_size);
     size_t length = 0;
     while (length < bytes.size()) {
@@ -260,19 +284,18 @@ bool QLURLCreateDataAndPropertiesFromResource(QLURLRef url, QLDataRef* outData) 
       if (count == 0) break;
       length += count;
     }
-    *outData = QLDataCreate(bytes.data(), length);
-    return *outData != nullptr;
+    bytes.resize(length);
+    *outData = QLNewData(std::move(bytes));
+    return true;
   });
 }
 
 QLURLRef QLURLCopyStandardFolder(QLFolder kind) {
-  const char* variable = kind == kQLFolder_Documents ? "XDG_DOCUMENTS_DIR" : "XDG_DOWNLOAD_DIR";
-  const char* name = kind == kQLFolder_Documents ? "/Documents" : "/Downloads";
   if (kind != kQLFolder_Documents && kind != kQLFolder_Downloads) return nullptr;
-  if (const char* folder = secure_getenv(variable); folder && *folder == '/') {
-    return QLURLCreateWithFilePath(folder, true);
-  }
-  const char* home = secure_getenv("HOME");
-  if (!home || *home != '/') return nullptr;
-  return QLCall([&] { return QLURLCreateWithFilePath((std::string(home) + name).c_str(), true); });
+  const bool documents = kind == kQLFolder_Documents;
+  return QLCall([&]() -> QLURLRef {
+    std::string folder = ChosenFolder(documents ? "XDG_DOCUMENTS_DIR" : "XDG_DOWNLOAD_DIR");
+    if (folder.empty()) folder = HomeFolder() + (documents ? "/Documents" : "/Downloads");
+    return QLURLCreateWithFilePath(folder.c_str(), true);
+  });
 }

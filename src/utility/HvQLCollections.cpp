@@ -14,6 +14,20 @@ bool Read(QLTypeRef object, QLNumberType type, Value& value) {
 
 }  // namespace
 
+UInt32 HvQLString::GetStringByteLength(QLStringRef string, QLStringEncoding encoding) {
+  size_t length;
+  QLStringGetBytes(string, encoding, 0, nullptr, 0, &length);
+  return static_cast<UInt32>(length);
+}
+
+void HvQLString::GetCString(QLStringRef string, char* buffer, UInt32& size, QLStringEncoding encoding) {
+  if (size == 0) return;
+  size_t length;
+  QLStringGetBytes(string, encoding, 0, buffer, size - 1, &length);
+  buffer[length] = 0;
+  size = static_cast<UInt32>(length + 1);
+}
+
 void HvQLWrapper::Clear() {
   const QLTypeRef object = std::exchange(mObject, nullptr);
   if (mRelease) QLRelease(object);

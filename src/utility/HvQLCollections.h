@@ -5,6 +5,14 @@
 
 class HvQLArray;
 
+/// Strings as C text.
+struct HvQLString {
+  /// How many bytes the whole string takes, without a 0 at its end.
+  static UInt32 GetStringByteLength(QLStringRef string, QLStringEncoding encoding);
+  /// Fills what fits and ends it with a 0. The size goes in as the buffer's and comes out with the 0 counted.
+  static void GetCString(QLStringRef string, char* buffer, UInt32& size, QLStringEncoding encoding);
+};
+
 /// A dictionary key: a string object, or a text that becomes one.
 class HvQLKey {
  public:

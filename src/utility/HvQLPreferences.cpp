@@ -1,33 +1,33 @@
 #include "utility/HvQLPreferences.h"
 
-#include <cstdio>
+#include <charconv>
 #include <cstring>
 #include <optional>
 
 namespace {
 
-/// Scans a short text in the C locale's way, as the number formats of the C library do.
+/// The number at the start of a short text, written with a point whatever the locale.
 template <class Number>
-std::optional<Number> ScanText(QLTypeRef string, const char* format) {
+std::optional<Number> ScanText(QLTypeRef string) {
   char text[64];
-  Number number;
   if (!QLStringGetCString(string, text, sizeof text, kQLEncoding_ASCII)) return std::nullopt;
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wformat-nonliteral"
-  return std::sscanf(text, format, &number) == 1 ? std::optional(number) : std::nullopt;
-#pragma GCC diagnostic pop
+  const char* start = text + std::strspn(text, " \t\r\n");
+  if (*start == '+') ++start;
+  Number number;
+  const auto [end, error] = std::from_chars(start, text + std::strlen(text), number);
+  return error == std::errc() ? std::optional(number) : std::nullopt;
 }
 
 template <class Number>
-std::optional<Number> AsNumber(QLTypeRef value, QLNumberType type, const char* format) {
+std::optional<Number> AsNumber(QLTypeRef value, QLNumberType type) {
   Number number;
   if (QLGetTypeID(value) == kQLType_Boolean) return QLBooleanGetValue(value);
   if (QLNumberGetValue(value, type, &number)) return number;
-  return ScanText<Number>(value, format);
+  return ScanText<Number>(value);
 }
 
 std::optional<bool> AsBoolean(QLTypeRef value) {
-  if (const auto number = AsNumber<SInt32>(value, kQLNumber_SInt32, "%d")) return *number != 0;
+  if (const auto number = AsNumber<SInt32>(value, kQLNumber_SInt32)) return *number != 0;
   char word[64];
   const QLRef lower = QLRef::Adopt(QLStringCreateLowercaseASCII(value));
   if (!QLStringGetCString(lower, word, sizeof word, kQLEncoding_ASCII)) return std::nullopt;
@@ -46,7 +46,7 @@ Value Answer(const std::optional<Value>& value, bool* found) {
 
 SInt32 HvQLPreferencesGetAppIntegerValue(const HvQLKey& key, const HvQLKey& domain, bool* found) {
   const QLRef value = QLRef::Adopt(QLPreferencesCopyValue(key, domain));
-  return Answer(AsNumber<SInt32>(value, kQLNumber_SInt32, "%d"), found);
+  return Answer(AsNumber<SInt32>(value, kQLNumber_SInt32), found);
 }
 
 bool HvQLPreferencesGetAppBooleanValue(const HvQLKey& key, const HvQLKey& domain, bool* found) {
@@ -55,5 +55,5 @@ bool HvQLPreferencesGetAppBooleanValue(const HvQLKey& key, const HvQLKey& domain
 
 Float64 HvQLPreferencesGetAppFloatValue(const HvQLKey& key, const HvQLKey& domain, bool* found) {
   const QLRef value = QLRef::Adopt(QLPreferencesCopyValue(key, domain));
-  return Answer(AsNumber<Float64>(value, kQLNumber_Float64, "%lf"), found);
+  return Answer(AsNumber<Float64>(value, kQLNumber_Float64), found);
 }

@@ -4,7 +4,20 @@
 
 #include "Sonorix/SonorixBase.h"
 
+// What differs between the media server and the applications. The server sets it when it starts.
+
 /// The media server sets this to its process id when its queue server starts. It is -1 in every other process.
 inline std::atomic<SInt32> gMediaServerProcessID{-1};
 
 inline bool InMediaServer() { return gMediaServerProcessID.load(std::memory_order_relaxed) >= 0; }
+
+/// Component flags that this process may see. An application sees only components without flags; the media
+/// server adds the bits of its own.
+inline std::atomic<UInt32> gComponentVisibilityMask{0};
+
+/// How many milliseconds a message to the media server may take. Negative: nobody has set it.
+inline std::atomic<SInt32> gMediaServerTimeout{-1};
+
+/// Set-top boxes resample in the best quality. Everything else is none.
+inline std::atomic<bool> gIsSetTopBox{false};
+inline bool IsTelvane() { return gIsSetTopBox.load(std::memory_order_relaxed); }

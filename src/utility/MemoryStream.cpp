@@ -20,6 +20,7 @@ MemoryStream::MemoryStream(TStream& source, SInt32 count) {
 }
 
 UInt32 MemoryStream::Read(void* buffer, UInt32 count) {
+  if (count == 0) return 0;
   if (!mBytes || count > mLength - mPosition) throw OSStatus{kEndOfDataError};
   std::memcpy(buffer, mBytes + mPosition, count);
   mPosition += count;

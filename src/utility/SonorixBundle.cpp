@@ -2,7 +2,7 @@
 
 #include <dlfcn.h>
 
-#include "platform/runtime/QLRef.h"
+#include "utility/HvBundleLocker.h"
 #include "utility/XLog.h"
 
 QLBundleRef GetSonorixBundle() {
@@ -14,6 +14,12 @@ QLBundleRef GetSonorixBundle() {
     return QLRef::Retain(found);
   }();
   return bundle;
+}
+
+QLStringRef ThreadSafeQLCopyLocalizedStringFromTableInBundle(const HvQLKey& key, const HvQLKey& table,
+                                                             QLBundleRef bundle) {
+  const HvBundleLocker lock;
+  return QLBundleCopyLocalizedString(bundle, key, key, table);
 }
 
 UInt32 HvLinkTimeSDKVersion() {

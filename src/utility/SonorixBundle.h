@@ -1,10 +1,16 @@
 #pragma once
 
 #include "Quillon/QLBundle.h"
+#include "utility/HvQLCollections.h"
 
 /// The framework's own bundle, with its string tables and the codec library; null when it is not installed.
 /// It is looked for once.
 QLBundleRef GetSonorixBundle();
+
+/// The text for a key from one of a bundle's string tables, in the user's language. Keys are English texts: one
+/// that the table lacks, or any when there is no bundle, is the answer itself. The caller releases it.
+QLStringRef ThreadSafeQLCopyLocalizedStringFromTableInBundle(const HvQLKey& key, const HvQLKey& table,
+                                                             QLBundleRef bundle);
 
 /// The generation of interfaces that the application was built against, in the high half: 0x20000 to 0x50000,
 /// or 0 when it cannot be told.

@@ -3,9 +3,11 @@
 #include <cstdlib>
 #include <vector>
 
+#include "platform/runtime/LinkTimeVersion.h"
 #include "platform/runtime/QLObject.h"
 #include "support/Files.h"
 #include "utility/HvQLPreferences.h"
+#include "utility/SonorixBundle.h"
 
 namespace {
 
@@ -55,6 +57,32 @@ TEST(QLWrappers, ShowWhatIsNested) {
   EXPECT_FALSE(found.AddSInt32("depth", 3));
   EXPECT_FALSE(array.GetHvQLDictionary(1, found));
   EXPECT_EQ(found.Get(), nullptr);
+}
+
+TEST(QLString, FillsWhatFits) {
+  char text[4];
+  UInt32 size = sizeof text;
+  HvQLString::GetCString(String("sample"), text, size, kQLEncoding_ASCII);
+  EXPECT_STREQ(text, "sam");
+  EXPECT_EQ(size, 4u);
+  HvQLString::GetCString(nullptr, text, size, kQLEncoding_ASCII);
+  EXPECT_STREQ(text, "");
+  EXPECT_EQ(size, 1u);
+  EXPECT_EQ(HvQLString::GetStringByteLength(String("naïve"), kQLEncoding_UTF8), 6u);
+}
+
+TEST(SonorixBundle, HasTheTextsThatKeysCannotSpell) {
+  const auto text = [](const char* key) {
+    return QLUTF8(
+        QLRef::Adopt(ThreadSafeQLCopyLocalizedStringFromTableInBundle(key, "FormatNames", GetSonorixBundle())));
+  };
+  EXPECT_EQ(text("\\U03BC-Law 2:1"), "μ-Law 2:1");
+  EXPECT_EQ(text("A-Law 2:1"), "A-Law 2:1");
+}
+
+TEST(LinkTimeSDKVersion, FollowsTheLibraryThatTheProgramWasBuiltWith) {
+  SetVersionOfLinkTimeLibrary(273 << 16);
+  EXPECT_EQ(HvLinkTimeSDKVersion(), 0x40000u);
 }
 
 TEST(QLPreferences, AreReadHoweverPeopleWroteThem) {

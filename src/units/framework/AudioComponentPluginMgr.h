@@ -1,15 +1,12 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <map>
 #include <mutex>
 
 #include "units/framework/APComponent.h"
+#include "utility/MediaServer.h"
 
-/// Component flags that this process may see. An application sees only components without flags; the media
-/// server adds the bits of its own.
-inline std::atomic<UInt32> gComponentVisibilityMask{0};
 constexpr UInt32 kComponentFlag_ServerOnly = 0x8000;
 
 /// All components of the process. The units and codecs that come with the system are registered by the first

@@ -5,10 +5,13 @@
 #include <cstdlib>
 #include <fstream>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "Quillon/Quillon.h"
 #include "platform/runtime/QLObject.h"
 #include "platform/runtime/QLRef.h"
+#include "support/Damage.h"
 #include "support/Files.h"
 
 namespace {
@@ -51,6 +54,7 @@ TEST(PropertyList, ReadsBackWhatItWrote) {
   EXPECT_TRUE(QLEqual(object, back));
   EXPECT_EQ(format, UInt32(kQLPropertyList_XML));
   EXPECT_EQ(Write(back), text);
+  EXPECT_FALSE(QLDictionarySetValue(back, String("new"), String("value")));
 
   const TemporaryFolder folder;
   std::ofstream(folder / "list.plist") << text;
@@ -91,6 +95,11 @@ TEST(PropertyList, DamageEndsQuickly) {
   const std::string text = Write(Everything());
   for (size_t length = 0; length + 9 < text.size(); ++length) ASSERT_FALSE(Read(text.substr(0, length))) << length;
 
+  ForDamagedCopies(ByteSpan(reinterpret_cast<const UInt8*>(text.data()), text.size()), 2000, [](ByteSpan bytes) {
+    const QLRef data = QLRef::Adopt(QLDataCreateWithBytesNoCopy(bytes.data(), bytes.size()));
+    Write(QLRef::Adopt(QLPropertyListCreateWithData(data, 0, nullptr)));
+  });
+
   const auto start = std::chrono::steady_clock::now();
   std::string nested;
   for (int i = 0; i < 100000; ++i) nested += "<array>";
@@ -123,6 +132,29 @@ TEST(Preferences, AreSavedAndSeenAgain) {
   EXPECT_FALSE(QLRef::Adopt(QLPreferencesCopyValue(key, domain)));
 
   EXPECT_FALSE(QLPreferencesSetValue(key, Integer(5), String("../outside")));
+  unsetenv("SONORIX_CONFIG_DIR");
+}
+
+TEST(PreferencesThreads, LoseNothingThatTheyAreGivenAtOnce) {
+  const TemporaryFolder folder;
+  setenv("SONORIX_CONFIG_DIR", folder.Path().c_str(), 1);
+  const QLRef domain = String("quorvel.threads");
+  constexpr int kThreads = 4, kKeys = 10;
+  const auto key = [](int thread, int i) { return String(std::to_string(thread) + "." + std::to_string(i)); };
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < kThreads; ++thread) {
+    threads.emplace_back([&, thread] {
+      for (int i = 0; i < kKeys; ++i) {
+        QLPreferencesSetValue(key(thread, i), Integer(i), domain);
+        EXPECT_TRUE(QLEqual(QLRef::Adopt(QLPreferencesCopyValue(key(thread, i), domain)), Integer(i)));
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  QLPreferencesSynchronize(domain);
+  for (int thread = 0; thread < kThreads; ++thread) {
+    for (int i = 0; i < kKeys; ++i) EXPECT_TRUE(QLRef::Adopt(QLPreferencesCopyValue(key(thread, i), domain)));
+  }
   unsetenv("SONORIX_CONFIG_DIR");
 }
 

@@ -1,12 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <cstdio>
+#include <cstdlib>
+#include <fstream>
 #include <string>
 
 #include "Quillon/Quillon.h"
 #include "platform/runtime/QLObject.h"
 #include "platform/runtime/QLRef.h"
+#include "support/Files.h"
 
 namespace {
 
@@ -73,6 +75,7 @@ TEST(String, ReadsNumbersAndEscapes) {
   EXPECT_EQ(QLStringGetDoubleValue(String("2100")), 2100);
   EXPECT_EQ(QLStringGetDoubleValue(String(" -1.5e2 dB")), -150);
   EXPECT_EQ(QLStringGetDoubleValue(String("none")), 0);
+  EXPECT_EQ(QLStringGetDoubleValue(String("info")), 0);
   EXPECT_EQ(QLUTF8(QLRef::Adopt(QLStringCreateWithoutPercentEscapes(String("a%20b%C3%A9%zz%")))), "a bé%zz%");
   EXPECT_FALSE(QLRef::Adopt(QLStringCreateWithoutPercentEscapes(String("%FF"))));
   for (const auto& [number, text] :
@@ -143,6 +146,22 @@ TEST(URL, NamesItsParts) {
     EXPECT_EQ(static_cast<bool>(found), extension != nullptr);
     EXPECT_EQ(QLUTF8(found), extension ? extension : "");
   }
+}
+
+TEST(URL, FindsTheFoldersThatTheUserChose) {
+  const TemporaryFolder home;
+  const std::string oldHome = getenv("HOME") ? getenv("HOME") : "";
+  setenv("HOME", home.Path().c_str(), 1);
+  std::filesystem::create_directories(home / ".config");
+  std::ofstream(home / ".config/user-dirs.dirs") << "# chosen\nXDG_DOCUMENTS_DIR=\"$HOME/Dokumente\"\n";
+  const std::pair<QLFolder, const char*> cases[] = {{kQLFolder_Documents, "Dokumente/"},
+                                                    {kQLFolder_Downloads, "Downloads/"}};
+  for (const auto& [kind, name] : cases) {
+    char path[1024];
+    EXPECT_TRUE(QLURLGetFileSystemPath(QLRef::Adopt(QLURLCopyStandardFolder(kind)), path, sizeof path));
+    EXPECT_EQ(path, home / name);
+  }
+  setenv("HOME", oldHome.c_str(), 1);
 }
 
 }  // namespace
