@@ -8,6 +8,7 @@
 #include <Sonorix/AudioCodec.h>
 #include <Sonorix/AudioComponent.h>
 #include <Sonorix/AudioConverter.h>
+#include <Sonorix/AudioFile.h>
 #include <Sonorix/AudioFormat.h>
 #include <Sonorix/AudioUnit.h>
 #include <Sonorix/HvShow.h>
