@@ -12,7 +12,7 @@
 #include "Quillon/Quillon.h"
 #include "platform/runtime/LinkTimeVersion.h"
 #include "platform/runtime/QLObject.h"
-#include "platform/runtime/QLRef.h"
+#include "platform/runtime/QLPropertyListFile.h"
 #include "platform/threads/PerProcess.h"
 
 namespace {
@@ -27,11 +27,6 @@ std::string DataFolder() {
   const std::string path = library.dli_fname;
   const size_t slash = path.rfind('/');
   return (slash == std::string::npos ? "." : path.substr(0, slash)) + "/sonorix";
-}
-
-/// A name that stays in its folder.
-bool IsPlainName(const std::string& name) {
-  return !name.empty() && name[0] != '.' && name.find_first_of(std::string_view("/\0", 2)) == std::string::npos;
 }
 
 bool Exists(const std::string& path, mode_t kind) {
@@ -51,7 +46,7 @@ class BundleObject final : public QLObject {
       const char* locale = secure_getenv(variable);
       if (!locale || !*locale) continue;
       const std::string language = std::string(locale).substr(0, 2);
-      if (IsPlainName(language) && Exists(path + "/" + language, S_IFDIR)) return path + "/" + language;
+      if (QLIsPlainFileName(language) && Exists(path + "/" + language, S_IFDIR)) return path + "/" + language;
       break;
     }
     return path + "/en";
@@ -61,22 +56,17 @@ class BundleObject final : public QLObject {
   QLRef Table(const std::string& name) const {
     const std::lock_guard lock(mMutex);
     auto found = mTables.find(name);
-    if (found == mTables.end()) found = mTables.emplace(name, ReadTable(name)).first;
+    if (found == mTables.end()) {
+      const QLRef table =
+          QLIsPlainFileName(name) ? QLReadPropertyListFile(TableFolder() + "/" + name + ".plist") : QLRef();
+      found = mTables.emplace(name, table).first;
+    }
     return found->second;
   }
 
   const std::string path;
 
  private:
-  QLRef ReadTable(const std::string& name) const {
-    if (!IsPlainName(name)) return {};
-    const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath((TableFolder() + "/" + name + ".plist").c_str(), false));
-    QLDataRef bytes = nullptr;
-    QLURLCreateDataAndPropertiesFromResource(url, &bytes);
-    const QLRef data = QLRef::Adopt(bytes);
-    return QLRef::Adopt(QLPropertyListCreateWithData(data, 0, nullptr));
-  }
-
   mutable std::mutex mMutex;
   mutable std::map<std::string, QLRef> mTables;
 };
@@ -97,7 +87,7 @@ SInt32 QLVersionOfLinkTimeLibrary(const char* name) {
 QLBundleRef QLBundleGetBundleWithIdentifier(QLStringRef identifier) {
   return QLCall([&]() -> QLBundleRef {
     const std::string name = QLUTF8(identifier);
-    if (!IsPlainName(name)) return nullptr;
+    if (!QLIsPlainFileName(name)) return nullptr;
     auto& bundles = PerProcess<Bundles>();
     const std::lock_guard lock(bundles.mutex);
     if (const auto found = bundles.byIdentifier.find(name); found != bundles.byIdentifier.end()) return found->second;
@@ -131,7 +121,7 @@ QLURLRef QLBundleCopyResourceURL(QLBundleRef bundle, QLStringRef name, QLStringR
     std::string file = QLUTF8(name);
     if (type) file += "." + QLUTF8(type);
     const std::string folder = QLUTF8(subdirectory);
-    if (!IsPlainName(file) || (subdirectory && !IsPlainName(folder))) return nullptr;
+    if (!QLIsPlainFileName(file) || (subdirectory && !QLIsPlainFileName(folder))) return nullptr;
     const std::string path = object->path + (subdirectory ? "/" + folder : "") + "/" + file;
     return Exists(path, S_IFREG) ? QLURLCreateWithFilePath(path.c_str(), false) : nullptr;
   });

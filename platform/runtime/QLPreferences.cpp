@@ -13,7 +13,7 @@
 
 #include "Quillon/Quillon.h"
 #include "platform/runtime/QLObject.h"
-#include "platform/runtime/QLRef.h"
+#include "platform/runtime/QLPropertyListFile.h"
 #include "platform/threads/Descriptor.h"
 #include "platform/threads/PerProcess.h"
 
@@ -34,17 +34,11 @@ std::string ConfigurationFolder() {
 std::string DomainPath(QLStringRef domain) {
   const std::string name = domain ? QLUTF8(domain) : kAnyApplication;
   const std::string folder = ConfigurationFolder();
-  const bool plain =
-      !name.empty() && name[0] != '.' && name.find_first_of(std::string_view("/\0", 2)) == std::string::npos;
-  return plain && !folder.empty() ? folder + "/" + name + ".plist" : std::string();
+  return QLIsPlainFileName(name) && !folder.empty() ? folder + "/" + name + ".plist" : std::string();
 }
 
 QLRef ReadDictionary(const std::string& path) {
-  const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath(path.c_str(), false));
-  QLDataRef bytes = nullptr;
-  QLURLCreateDataAndPropertiesFromResource(url, &bytes);
-  const QLRef data = QLRef::Adopt(bytes);
-  const QLRef list = QLRef::Adopt(QLPropertyListCreateWithData(data, 0, nullptr));
+  const QLRef list = QLReadPropertyListFile(path);
   if (QLGetTypeID(list) == kQLType_Dictionary) return list;
   return QLRef::Adopt(QLDictionaryCreate(nullptr, nullptr, 0, &kQLObjectCallbacks, &kQLObjectCallbacks));
 }

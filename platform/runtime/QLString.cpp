@@ -19,12 +19,6 @@ std::u16string DecodeOrThrow(std::string_view utf8) {
   return *std::move(text);
 }
 
-int HexDigit(char16_t unit) {
-  if (unit >= '0' && unit <= '9') return unit - '0';
-  const char16_t lower = LowerASCII(unit);
-  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
-
 /// One conversion of a format: its text, and what decides the type of its argument.
 class Conversion {
  public:
@@ -205,8 +199,8 @@ QLStringRef QLStringCreateWithoutPercentEscapes(QLStringRef string) {
     std::u16string result;
     for (size_t i = 0; i < text.size();) {
       std::string escaped;
-      while (i + 2 < text.size() && text[i] == '%' && HexDigit(text[i + 1]) >= 0 && HexDigit(text[i + 2]) >= 0) {
-        escaped += static_cast<char>(HexDigit(text[i + 1]) << 4 | HexDigit(text[i + 2]));
+      while (i + 2 < text.size() && text[i] == '%' && QLHexDigit(text[i + 1]) >= 0 && QLHexDigit(text[i + 2]) >= 0) {
+        escaped += static_cast<char>(QLHexDigit(text[i + 1]) << 4 | QLHexDigit(text[i + 2]));
         i += 3;
       }
       result += DecodeOrThrow(escaped);

@@ -9,6 +9,13 @@
 /// The text of bytes in an encoding; nothing when they are no such text.
 std::optional<std::u16string> QLDecodeText(std::span<const UInt8> bytes, QLStringEncoding encoding);
 
+/// The value of a hexadecimal digit, or -1.
+constexpr int QLHexDigit(char16_t digit) {
+  if (digit >= '0' && digit <= '9') return digit - '0';
+  digit |= 0x20;
+  return digit >= 'a' && digit <= 'f' ? digit - 'a' + 10 : -1;
+}
+
 /// One character in an encoding.
 struct QLEncodedCharacter {
   UInt8 bytes[4];

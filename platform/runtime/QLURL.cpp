@@ -11,6 +11,7 @@
 #include "Quillon/QLData.h"
 #include "platform/runtime/QLObject.h"
 #include "platform/runtime/QLRef.h"
+#include "platform/runtime/QLTextEncoding.h"
 #include "platform/threads/Descriptor.h"
 
 namespace {
@@ -23,47 +24,36 @@ bool IsAlphanumeric(char byte) {
   return (byte >= '0' && byte <= '9') || (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z');
 }
 
-int HexDigit(char digit) {
-  if (digit >= '0' && digit <= '9') return digit - '0';
-  digit |= 0x20;
-  return digit >= 'a' && digit <= 'f' ? digit - 'a' + 10 : -1;
-}
-
-void AppendEscaped(std::string& text, char byte) {
+template <class IsPlain>
+std::string Escape(std::string_view bytes, IsPlain&& isPlain) {
   constexpr char kDigits[] = "0123456789ABCDEF";
-  text += {'%', kDigits[static_cast<UInt8>(byte) >> 4], kDigits[byte & 15]};
-}
-
-std::string EscapePath(std::string_view path) {
   std::string text;
-  for (const char byte : path) {
-    if (IsAlphanumeric(byte) || kUnescapedInPaths.find(byte) != std::string_view::npos) {
+  for (const char byte : bytes) {
+    if (isPlain(byte)) {
       text += byte;
     } else {
-      AppendEscaped(text, byte);
+      text += {'%', kDigits[static_cast<UInt8>(byte) >> 4], kDigits[byte & 15]};
     }
   }
   return text;
+}
+
+std::string EscapePath(std::string_view path) {
+  return Escape(
+      path, [](char byte) { return IsAlphanumeric(byte) || kUnescapedInPaths.find(byte) != std::string_view::npos; });
 }
 
 /// People and tags write addresses with blanks and letters that URLs do not have.
 std::string EscapeForeign(std::string_view address) {
-  std::string text;
-  for (const char byte : address) {
-    if (byte > ' ' && byte <= '~' && kNotInURLs.find(byte) == std::string_view::npos) {
-      text += byte;
-    } else {
-      AppendEscaped(text, byte);
-    }
-  }
-  return text;
+  return Escape(address,
+                [](char byte) { return byte > ' ' && byte <= '~' && kNotInURLs.find(byte) == std::string_view::npos; });
 }
 
 std::string RemoveEscapes(std::string_view text) {
   std::string bytes;
   for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == '%' && i + 2 < text.size() && HexDigit(text[i + 1]) >= 0 && HexDigit(text[i + 2]) >= 0) {
-      bytes += static_cast<char>(HexDigit(text[i + 1]) << 4 | HexDigit(text[i + 2]));
+    if (text[i] == '%' && i + 2 < text.size() && QLHexDigit(text[i + 1]) >= 0 && QLHexDigit(text[i + 2]) >= 0) {
+      bytes += static_cast<char>(QLHexDigit(text[i + 1]) << 4 | QLHexDigit(text[i + 2]));
       i += 2;
     } else {
       bytes += text[i];

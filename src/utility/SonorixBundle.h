@@ -16,6 +16,13 @@ QLStringRef ThreadSafeQLCopyLocalizedStringFromTableInBundle(const HvQLKey& key,
 /// or 0 when it cannot be told.
 UInt32 HvLinkTimeSDKVersion();
 
+/// Always the same answers here: no application relies on the ways of old hosts, and no vector unit needs routines
+/// of its own.
+struct HvAppWorkArounds {
+  static constexpr bool NeedsOldHostWorkAround() { return false; }
+};
+constexpr SInt32 HvVectorUnit_Examine() { return 0; }
+
 struct HvSharedLibrary {
   /// Null when there is no such library or no such routine in it. The library stays loaded.
   static void* LoadLibraryAndGetRoutineAddress(const char* routine, const char* path);

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+
+#include "platform/runtime/QLRef.h"
+
+/// A name that stays in its folder.
+bool QLIsPlainFileName(const std::string& name);
+
+/// The tree in a file; null when there is no such file or it holds none.
+QLRef QLReadPropertyListFile(const std::string& path);
