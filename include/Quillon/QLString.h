@@ -13,7 +13,7 @@ typedef enum QLStringEncoding {
   kQLEncoding_ASCII = 1,
   kQLEncoding_UTF8 = 2,
   kQLEncoding_Latin1 = 3,
-  kQLEncoding_Windows1252 = 4,
+  kQLEncoding_CodePage1252 = 4,
   kQLEncoding_UTF16 = 5, /* in the byte order of this machine */
   kQLEncoding_UTF16BigEndian = 6,
   kQLEncoding_UTF16External = 7, /* a leading mark tells the byte order */

@@ -5,7 +5,7 @@
 namespace {
 
 /// Code page 1252 from 0x80 to 0x9F; 0 where it defines nothing.
-constexpr char16_t kWindows1252[32] = {0x20AC, 0,      0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
+constexpr char16_t kCodePage1252[32] = {0x20AC, 0,      0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
                                        0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0,      0x017D, 0,
                                        0,      0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
                                        0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0,      0x017E, 0x0178};
@@ -72,9 +72,9 @@ SInt32 DecodeByte(UInt8 byte, QLStringEncoding encoding) {
     case kQLEncoding_Roman8:
     case kQLEncoding_Latin1:
       return byte;
-    case kQLEncoding_Windows1252:
+    case kQLEncoding_CodePage1252:
       if (byte >= 0xA0) return byte;
-      return kWindows1252[byte - 0x80] != 0 ? kWindows1252[byte - 0x80] : -1;
+      return kCodePage1252[byte - 0x80] != 0 ? kCodePage1252[byte - 0x80] : -1;
     default:
       return -1;
   }
@@ -83,9 +83,9 @@ SInt32 DecodeByte(UInt8 byte, QLStringEncoding encoding) {
 /// The byte of a character, or -1.
 SInt32 EncodeByte(char32_t character, QLStringEncoding encoding) {
   if (character < 0x80) return static_cast<SInt32>(character);
-  if (encoding == kQLEncoding_Windows1252 && character > 0xFF) {
+  if (encoding == kQLEncoding_CodePage1252 && character > 0xFF) {
     for (int i = 0; i < 32; ++i) {
-      if (kWindows1252[i] == character) return 0x80 + i;
+      if (kCodePage1252[i] == character) return 0x80 + i;
     }
   }
   return character <= 0xFF && DecodeByte(character, encoding) == static_cast<SInt32>(character)

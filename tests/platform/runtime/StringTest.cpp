@@ -23,9 +23,9 @@ TEST(String, DecodesAndEncodesText) {
   } cases[] = {
       {kQLEncoding_ASCII, "plain", "plain", "plain"},
       {kQLEncoding_ASCII, "\x80", nullptr, ""},
-      {kQLEncoding_Roman8, "caf\xE9", "café", "caf\xE9"},
-      {kQLEncoding_Windows1252, "\x80\x99", "€™", "\x80\x99"},
-      {kQLEncoding_Windows1252, "\x81", nullptr, ""},
+      {kQLEncoding_Roman8, "na\xEFve", "naïve", "na\xEFve"},
+      {kQLEncoding_CodePage1252, "\x80\x99", "€™", "\x80\x99"},
+      {kQLEncoding_CodePage1252, "\x81", nullptr, ""},
       {kQLEncoding_UTF8, "\xF0\x9D\x84\x9E", "𝄞", "\xF0\x9D\x84\x9E"},
       {kQLEncoding_UTF8, "\xC0\x80", nullptr, ""},
       {kQLEncoding_UTF8, "\xED\xA0\x80", nullptr, ""},
