@@ -1,11 +1,16 @@
 #include "Sonorix/AudioFormat.h"
 
 #include "AudioConverter/ConverterRegistry.h"
+#include "Quillon/QLString.h"
+#include "file/id3/ID3TagBase.h"
 #include "file/mp4/bitstreams/ISOAudioSampleEntry.h"
 #include "format/ChannelLayouts.h"
 #include "format/ChannelMixing.h"
+#include "format/ChannelNames.h"
 #include "format/FormatLists.h"
+#include "format/FormatNames.h"
 #include "format/FormatProperty.h"
+#include "format/ID3Dictionary.h"
 #include "format/PackedCodecHeader.h"
 #include "format/StreamHeaders.h"
 
@@ -16,6 +21,18 @@ void SizeOf(const FormatSpecifier&, FormatAnswer& answer) {
   answer.SetSize(sizeof(Value));
 }
 void SizeOfNothing(const FormatSpecifier&, FormatAnswer& answer) { answer.SetSize(0); }
+
+/// A string that the caller releases.
+template <auto kName>
+struct NameAsString;
+template <class Subject, std::string (*kName)(const Subject&)>
+struct NameAsString<kName> {
+  static QLStringRef Copy(const Subject& subject) { return QLStringCreateWithUTF8(kName(subject).c_str()); }
+};
+template <auto kName>
+constexpr FormatProperty Name(UInt32 id) {
+  return ExactFormatValue<NameAsString<kName>::Copy>(id);
+}
 
 // Codecs.
 
@@ -150,6 +167,10 @@ std::vector<UInt8> LayoutForTag(UInt32 tag) {
   return DescribedLayout(tag, {tag, 0, 0, {}});
 }
 
+std::string ShortNameOfChannel(const AudioChannelDescription& description) {
+  return AudioFormatProperty_ChannelShortName(description.channelLabel);
+}
+
 // Mixing. The buffer has exactly the size of the answer, which is known from the number of channels.
 
 struct LayoutPair {
@@ -209,6 +230,13 @@ void MagicCookieFromSampleEntry(const FormatSpecifier& specifier, FormatAnswer& 
   answer.SetSize(size);
 }
 
+/// The caller releases the dictionary.
+void ID3TagDictionary(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  QLRef dictionary = AudioFormatProperty_ID3TagToDictionary(specifier.Bytes(ID3TagBase::kTagHeaderSize));
+  answer.Write(dictionary.Get());
+  static_cast<void>(dictionary.Release());
+}
+
 std::vector<UInt8> PackedHeader(const FormatSpecifier& specifier) {
   CodecHeaderRequest request;
   std::memcpy(&request, specifier.Bytes(sizeof request).data(), sizeof request);
@@ -252,6 +280,7 @@ constexpr FormatProperty kProperties[] = {
     {FourCC("fvbr"), FormatIsVBR, SizeOf<UInt32>},
     {FourCC("fexf"), FormatIsVBR, SizeOf<UInt32>},
     {FourCC("cryp"), FormatIsEncrypted, SizeOf<UInt32>},
+    Name<AudioFormatProperty_FormatName>(FourCC("fnam")),
 
     ExactFormatValue<AudioFormatProperty_NumberOfChannelsForLayout>(FourCC("nchm")),
     {FourCC("vacl"), ValidateLayout, SizeOfNothing},
@@ -260,6 +289,10 @@ constexpr FormatProperty kProperties[] = {
     FormatValues<LayoutForBitmap>(FourCC("cmpb")),
     FormatValues<LayoutForTag>(FourCC("cmpl")),
     ExactFormatValue<TagForLayout>(FourCC("cmpt")),
+    Name<AudioFormatProperty_ChannelLayoutName>(FourCC("lonm")),
+    Name<AudioFormatProperty_ChannelLayoutSimpleName>(FourCC("lsnm")),
+    Name<AudioFormatProperty_ChannelName>(FourCC("cnam")),
+    Name<ShortNameOfChannel>(FourCC("csnm")),
 
     {FourCC("chmp"), ChannelMap},
     {FourCC("mmap"), MatrixMixMap},
@@ -276,6 +309,7 @@ constexpr FormatProperty kProperties[] = {
     FormatValue<AudioFormatProperty_FormatIDFromISOAudioSampleEntry>(FourCC("isfi")),
     {FourCC("ismc"), MagicCookieFromSampleEntry},
     FormatValue<ID3TagSize>(FourCC("id3s")),
+    {FourCC("id3d"), ID3TagDictionary, SizeOf<QLDictionaryRef>},
 
     FormatValues<PackedHeader>(FourCC("chls")),
     {FourCC("xhas"), FormatFunction<FormatFromPackedHeader>::Answer, SizeOf<AudioStreamBasicDescription>,

@@ -112,6 +112,16 @@ struct FormatSubject<ByteSpan> {
   static constexpr bool kIsFixed = false;
   static ByteSpan Of(const FormatSpecifier& specifier) { return specifier.Bytes(); }
 };
+/// Whole descriptions and labels alone both name a channel.
+template <>
+struct FormatSubject<AudioChannelDescription> {
+  static constexpr bool kIsFixed = false;
+  static AudioChannelDescription Of(const FormatSpecifier& specifier) {
+    specifier.RequirePresence();
+    if (specifier.size == sizeof(UInt32)) return {specifier.As<UInt32>(), 0, {}};
+    return specifier.As<AudioChannelDescription>();
+  }
+};
 template <>
 struct FormatSubject<AudioChannelLayout> {
   static constexpr bool kIsFixed = false;
