@@ -14,14 +14,14 @@ struct UsualLayouts {
 /// By channel count; 0 where no layout is usual.
 constexpr UsualLayouts kUsualLayouts[] = {
     {0, 0},
-    {0x640001, 0x640001},
-    {0x650002, 0x6A0002},
+    {kChannelLayoutTag_Mono, kChannelLayoutTag_Mono},
+    {kChannelLayoutTag_Stereo, kChannelLayoutTag_Binaural},
     {0, 0},
-    {0x6C0004, 0x6B0004},
-    {0x6D0005, 0x760005},
-    {0x6E0006, 0x8B0006},
-    {0x8C0007, 0x8C0007},
-    {0x6F0008, 0x6F0008},
+    {kChannelLayoutTag_Quadraphonic, kChannelLayoutTag_AmbisonicBFormat},
+    {kChannelLayoutTag_Pentagonal, 0x760005},  // L R Ls Rs C
+    {kChannelLayoutTag_Hexagonal, 0x8B0006},   // L R Ls Rs C Cs
+    {0x8C0007, 0x8C0007},                      // L R Ls Rs C Rls Rrs
+    {kChannelLayoutTag_Octagonal, kChannelLayoutTag_Octagonal},
 };
 
 }  // namespace
