@@ -19,7 +19,7 @@ using Routes = std::initializer_list<Route>;
 
 // How speakers that the output lacks reach others. Rows that start with the same speaker are alternatives: the first
 // whose targets the output has is taken.
-const Routes kFoldDowns[] = {
+constexpr Routes kFoldDowns[] = {
     {{L, L, 1}, {R, R, 1}},
     {{L, C, kHalfPower}, {R, C, kHalfPower}},
 
@@ -70,11 +70,11 @@ const Routes kFoldDowns[] = {
     {{LFE, LFE, 1}},
 };
 
-const Routes kMidSideDecoder = {
+constexpr Routes kMidSideDecoder = {
     {Mid, L, kHalfPower}, {Mid, R, kHalfPower}, {Side, L, kHalfPower}, {Side, R, -kHalfPower}};
-const Routes kMidSideEncoder = {
+constexpr Routes kMidSideEncoder = {
     {L, Mid, kHalfPower}, {R, Mid, kHalfPower}, {L, Side, kHalfPower}, {R, Side, -kHalfPower}};
-const Routes kAmbisonicDecoder = {
+constexpr Routes kAmbisonicDecoder = {
     {W, L, 0.169f},  {W, R, 0.169f},  {W, C, 0.1635f},  {W, Ls, 0.4563f},  {W, Rs, 0.4563f},
     {X, L, 0.2238f}, {X, R, 0.2238f}, {X, C, 0.2591f},  {X, Ls, -0.3533f}, {X, Rs, -0.3533f},
     {Y, L, -0.25f},  {Y, R, 0.25f},   {Y, Ls, -0.433f}, {Y, Rs, 0.433f},
