@@ -12,6 +12,7 @@ extern "C" {
 #include <functional>
 #include <vector>
 
+#include "AudioConverter/resampler/Resampler2.h"
 #include "Sonorix/AudioConverter.h"
 #include "tests/support/Sine.h"
 #include "utility/HvBufferList.h"
@@ -100,6 +101,27 @@ void Sonorix(benchmark::State& state) {
 }
 BENCHMARK(Sonorix<SInt16>)->Arg(0)->Arg(64)->Arg(96)->Arg(127);
 BENCHMARK(Sonorix<Float32>)->Arg(0)->Arg(64)->Arg(96)->Arg(127);
+
+/// What plays at varying speeds: it asks for its input.
+void VaryingSpeed(benchmark::State& state) {
+  Resampler2 resampler(kInputRate, kOutputRate, FourCC("norm"), static_cast<SInt32>(state.range(0)),
+                       kConverterPrimeMethod_Normal, 0);
+  const Float32* source;
+  resampler.SetInputProc(
+      [](Float32* left, Float32* right, UInt32 frames, void* client) {
+        const Float32*& next = *static_cast<const Float32**>(client);
+        for (; frames != 0; --frames, next += 2) *left++ = next[0], *right++ = next[1];
+      },
+      &source);
+  Run<Float32>(state, [&](const Float32* input, size_t frames, Float32* output, size_t) {
+    source = input;
+    auto count = static_cast<UInt32>(frames * kOutputRate / kInputRate) + 2;  // the most that use up the input
+    while (resampler.GetNumberOfSourceFrames(count) > frames) --count;
+    resampler.Process2(output, output + 1, count, 2);
+    return size_t{count};
+  });
+}
+BENCHMARK(VaryingSpeed)->Arg(0)->Arg(64)->Arg(96)->Arg(127);
 
 /// The argument is the filter's length; the library's own choice is 32.
 template <class Sample>

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <vector>
 
 /// Frames of a sine whose frequency is given in cycles a frame.
@@ -14,16 +15,22 @@ inline std::vector<double> Sine(size_t frames, double frequency, double amplitud
 /// How far a signal's part of the given frequency stands above all the rest of it, in dB.
 inline double SignalToNoise(const std::vector<double>& signal, double frequency) {
   // The sine and cosine that fit best, from the normal equations.
-  double ss = 0, cc = 0, sc = 0, ys = 0, yc = 0, yy = 0;
+  const std::vector<double> sine = Sine(signal.size(), frequency, 1);
+  std::vector<double> cosine(signal.size());
+  for (size_t i = 0; i < signal.size(); ++i) cosine[i] = std::cos(2 * std::numbers::pi * frequency * i);
+  const auto product = [](const std::vector<double>& x, const std::vector<double>& y) {
+    return std::inner_product(x.begin(), x.end(), y.begin(), 0.0);
+  };
+  const double ss = product(sine, sine), cc = product(cosine, cosine), sc = product(sine, cosine);
+  const double ys = product(signal, sine), yc = product(signal, cosine);
+  const double a = (ys * cc - yc * sc) / (ss * cc - sc * sc);
+  const double b = (yc * ss - ys * sc) / (ss * cc - sc * sc);
+
+  double wanted = 0, rest = 0;
   for (size_t i = 0; i < signal.size(); ++i) {
-    const double s = std::sin(2 * std::numbers::pi * frequency * i);
-    const double c = std::cos(2 * std::numbers::pi * frequency * i);
-    ss += s * s, cc += c * c, sc += s * c;
-    ys += signal[i] * s, yc += signal[i] * c, yy += signal[i] * signal[i];
+    const double fitted = a * sine[i] + b * cosine[i];
+    wanted += fitted * fitted;
+    rest += (signal[i] - fitted) * (signal[i] - fitted);
   }
-  const double determinant = ss * cc - sc * sc;
-  const double a = (ys * cc - yc * sc) / determinant;
-  const double b = (yc * ss - ys * sc) / determinant;
-  const double fitted = a * ys + b * yc;
-  return 10 * std::log10(fitted / (yy - fitted));
+  return 10 * std::log10(wanted / rest);
 }
