@@ -125,4 +125,39 @@ COMPARE(SplitFloatToInt16, {kSplitFloat, kInt16, AV_SAMPLE_FMT_FLTP, AV_SAMPLE_F
 COMPARE(FloatToInt16, {kFloat, kInt16, AV_SAMPLE_FMT_FLT, AV_SAMPLE_FMT_S16});
 COMPARE(Int16ToInt32, {kInt16, kInt32, AV_SAMPLE_FMT_S16, AV_SAMPLE_FMT_S32});
 
+// What files hold, beside a plain copy only.
+#define MEASURE(name, ...)                                        \
+  BENCHMARK_CAPTURE(Sonorix, name, Route(__VA_ARGS__))->Arg(512); \
+  BENCHMARK_CAPTURE(Memcpy, name, Route(__VA_ARGS__))->Arg(512)
+
+Format Integer(UInt32 bytes, UInt32 flags) {
+  return {44100, FourCC("lpcm"), 2 * bytes, 1, 2 * bytes, 2, 8 * bytes, flags | kStreamFormat_Packed};
+}
+const Format kUInt8 = Integer(1, 0);
+const Format kSwapInt16 = Integer(2, kStreamFormat_SignedInteger | kStreamFormat_BigEndian);
+const Format kInt24 = Integer(3, kStreamFormat_SignedInteger);
+const Format kSwapInt24 = Integer(3, kStreamFormat_SignedInteger | kStreamFormat_BigEndian);
+const Format kSwapInt32 = Integer(4, kStreamFormat_SignedInteger | kStreamFormat_BigEndian);
+const Format kFloat64(44100, FourCC("lpcm"), 16, 1, 16, 2, 64, kStreamFormat_Float | kStreamFormat_Packed);
+
+MEASURE(UInt8ToFloat, {kUInt8, kFloat});
+MEASURE(FloatToUInt8, {kFloat, kUInt8});
+MEASURE(SwapInt16ToInt16, {kSwapInt16, kInt16});
+MEASURE(SwapInt16ToFloat, {kSwapInt16, kFloat});
+MEASURE(FloatToSwapInt16, {kFloat, kSwapInt16});
+MEASURE(Int24ToFloat, {kInt24, kFloat});
+MEASURE(FloatToInt24, {kFloat, kInt24});
+MEASURE(SwapInt24ToFloat, {kSwapInt24, kFloat});
+MEASURE(FloatToSwapInt24, {kFloat, kSwapInt24});
+MEASURE(SwapInt24ToInt24, {kSwapInt24, kInt24});
+MEASURE(Int24ToInt16, {kInt24, kInt16});
+MEASURE(Int16ToInt24, {kInt16, kInt24});
+MEASURE(Int24ToInt32, {kInt24, kInt32});
+MEASURE(Int32ToInt24, {kInt32, kInt24});
+MEASURE(Int32ToInt16, {kInt32, kInt16});
+MEASURE(SwapInt32ToFloat, {kSwapInt32, kFloat});
+MEASURE(FloatToSwapInt32, {kFloat, kSwapInt32});
+MEASURE(Float64ToFloat, {kFloat64, kFloat});
+MEASURE(FloatToFloat64, {kFloat, kFloat64});
+
 }  // namespace
