@@ -5,6 +5,7 @@
 
 #include <Sonorix/SonorixBase.h>
 
+#include <Sonorix/AUGraph.h>
 #include <Sonorix/AudioCodec.h>
 #include <Sonorix/AudioComponent.h>
 #include <Sonorix/AudioConverter.h>

@@ -8,11 +8,14 @@ void CPUMonitor::Clear() {
   mNext = 0;
 }
 
-void CPUMonitor::AddSample(UInt64 elapsedTicks, Float64 availableTicks) {
-  if (!(availableTicks > 0)) return;
-  mLoads[mNext].store(static_cast<Float32>(static_cast<Float64>(elapsedTicks) / availableTicks));
-  mNext = (mNext + 1) % kSamples;
+Float32 CPUMonitor::AddSample(UInt64 elapsedTicks, Float64 availableTicks) {
+  if (!(availableTicks > 0)) return 0;
+  const auto load = static_cast<Float32>(static_cast<Float64>(elapsedTicks) / availableTicks);
+  const SInt32 place = mNext;
+  mLoads[place] = load;
+  mNext = (place + 1) % kSamples;
   mCount = std::min(mCount + 1, kSamples);
+  return load;
 }
 
 Float64 CPUMonitor::GetLoad() const {

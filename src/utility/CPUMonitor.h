@@ -8,7 +8,8 @@
 class CPUMonitor {
  public:
   void Clear();
-  void AddSample(UInt64 elapsedTicks, Float64 availableTicks);
+  /// Returns the load of this cycle.
+  Float32 AddSample(UInt64 elapsedTicks, Float64 availableTicks);
   /// Time used by time available, without the two highest and the two lowest cycles; 0 before the seventh.
   Float64 GetLoad() const;
 
@@ -16,6 +17,6 @@ class CPUMonitor {
   static constexpr SInt32 kSamples = 24;
 
   std::atomic<SInt32> mCount = 0;
-  SInt32 mNext = 0;
+  std::atomic<SInt32> mNext = 0;
   std::atomic<Float32> mLoads[kSamples] = {};
 };

@@ -1,0 +1,186 @@
+#include <algorithm>
+#include <ranges>
+
+#include "units/graph/AudioUnitGraph.h"
+#include "utility/HvHostTimeBase.h"
+
+namespace {
+
+/// The first failure of a call on every node.
+OSStatus ForAll(const std::vector<std::unique_ptr<AudioUnitNodeInfo>>& nodes, OSStatus (AudioUnitNodeInfo::*call)()) {
+  for (const auto& node : nodes) {
+    if (const OSStatus status = ((*node).*call)()) return status;
+  }
+  return kNoError;
+}
+
+bool IsSame(const AURenderCallbackRecord& left, const AURenderCallbackRecord& right) {
+  return left.procedure == right.procedure && left.clientData == right.clientData;
+}
+
+bool IsListed(const AURenderCallbackRecord& callback, const std::vector<AURenderCallbackRecord>& list) {
+  return std::ranges::any_of(list, [&](const auto& other) { return IsSame(callback, other); });
+}
+
+}  // namespace
+
+// States
+
+OSStatus AudioUnitGraph::Open() {
+  if (mIsOpen) return kNoError;
+  if (const OSStatus status = ForAll(mNodes, &Node::Open)) return status;
+  mIsOpen = true;
+  return kNoError;
+}
+
+OSStatus AudioUnitGraph::Close() {
+  StopForGood();
+  for (const auto& node : mNodes) node->Close();
+  mIsOpen = false;
+  return kNoError;
+}
+
+OSStatus AudioUnitGraph::Initialize() {
+  if (mIsInitialized) return kNoError;
+  for (const GraphWire& wire : mWires) {
+    if (const OSStatus status = SetSource(wire)) return status;
+  }
+  if (Node* output = OutputNode()) output->Initialize();  // a failure shows when it is started
+  for (const GraphWire& wire : mWires) {
+    if (const OSStatus status = InitializeEnds(wire)) return status;
+  }
+  for (const auto& node : mNodes) {
+    if (!node->IsTap()) continue;
+    if (const OSStatus status = node->Initialize()) return status;
+  }
+  mIsInitialized = true;
+  return kNoError;
+}
+
+OSStatus AudioUnitGraph::Uninitialize() {
+  if (!mIsInitialized) return kNoError;
+  StopForGood();
+  if (const OSStatus status = ForAll(mNodes, &Node::Uninitialize)) return status;
+  mIsInitialized = false;
+  return kNoError;
+}
+
+OSStatus AudioUnitGraph::Start() {
+  if (!IsRunning()) {
+    if (!mIsInitialized) return kUnitError_CannotDoInCurrentContext;
+    const Node* output = OutputNode();
+    if (!output) return kGraphError_NodeNotFound;
+    if (const OSStatus status = StartOutput(output->Unit())) {
+      Unhook(output->Unit());
+      return status;
+    }
+  }
+  ++mStarts;
+  return kNoError;
+}
+
+OSStatus AudioUnitGraph::StartOutput(AudioUnit output) {
+  if (const OSStatus status = ReadSampleRate(output)) return status;
+  if (const OSStatus status =
+          AudioUnitAddPropertyListener(output, kUnitProperty_SampleRate, SampleRateListener, this)) {
+    return status;
+  }
+  if (const OSStatus status = AudioUnitAddRenderNotify(output, GraphRenderCallback, this)) return status;
+  return AudioOutputUnitStart(output);
+}
+
+OSStatus AudioUnitGraph::Stop() {
+  if (!IsRunning()) return kNoError;
+  if (mStarts == 1) {
+    const Node* output = OutputNode();
+    if (!output) return kGraphError_NodeNotFound;
+    // While the output cannot be stopped the graph still runs.
+    if (const OSStatus status = AudioOutputUnitStop(output->Unit())) return status;
+    mStarts = 0;
+    mRenderThread = 0;
+    mCPUMonitor.Clear();
+    mMaximumCPULoad = 0;
+    return Unhook(output->Unit());
+  }
+  --mStarts;
+  return kNoError;
+}
+
+void AudioUnitGraph::StopForGood() {
+  if (!IsRunning()) return;
+  mStarts = 1;
+  Stop();
+  mStarts = 0;
+}
+
+OSStatus AudioUnitGraph::Unhook(AudioUnit output) {
+  const OSStatus status = AudioUnitRemoveRenderNotify(output, GraphRenderCallback, this);
+  const OSStatus listenerStatus =
+      AudioUnitRemovePropertyListenerWithUserData(output, kUnitProperty_SampleRate, SampleRateListener, this);
+  return status != kNoError ? status : listenerStatus;
+}
+
+// Cycles
+
+OSStatus AudioUnitGraph::ReadSampleRate(AudioUnit output) {
+  Float64 rate = 0;
+  UInt32 size = sizeof rate;
+  const OSStatus status = AudioUnitGetProperty(output, kUnitProperty_SampleRate, kUnitScope_Output, 0, &rate, &size);
+  if (status == kNoError) mTicksPerFrame = rate > 0 ? HvHostTimeBase::GetFrequency() / rate : 0;
+  return status;
+}
+
+void AudioUnitGraph::SampleRateListener(void* graph, AudioUnit output, UInt32, UInt32, UInt32) {
+  static_cast<AudioUnitGraph*>(graph)->ReadSampleRate(output);
+}
+
+OSStatus AudioUnitGraph::GraphRenderCallback(void* client, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp,
+                                             UInt32 bus, UInt32 frames, AudioBufferList* ioData) {
+  if (bus != 0) return kNoError;
+  auto& graph = *static_cast<AudioUnitGraph*>(client);
+  const bool isBefore = *ioActionFlags & kRenderAction_PreRender;
+  if (isBefore) {
+    graph.mRenderStart = HvHostTimeBase::GetCurrentTime();
+    graph.mRenderThread = CurrentThread();
+    ++graph.mCycle;
+  }
+  if (graph.mUpdateIsDue) {
+    graph.Locked([&] {
+      graph.ApplyPendingEdits();
+      return kNoError;
+    });
+  }
+  if (!isBefore) graph.MeasureLoad(frames);
+
+  // Notifications may remove themselves and each other.
+  const RenderGate::Pass pass(graph.mGate);
+  const auto* notifications = graph.mNotifications.ForRender();
+  if (!notifications) return kNoError;
+  for (const AURenderCallbackRecord& notification : *notifications | std::views::reverse) {
+    if (!IsListed(notification, *graph.mNotifications.ForRender())) continue;
+    UInt32 flags = *ioActionFlags;
+    if (notification.procedure(notification.clientData, &flags, timeStamp, bus, frames, ioData) != kNoError) {
+      graph.RemoveRenderNotify(notification);
+    }
+  }
+  return kNoError;
+}
+
+void AudioUnitGraph::MeasureLoad(UInt32 frames) {
+  const UInt64 elapsed = HvHostTimeBase::GetCurrentTime() - mRenderStart;
+  const Float32 load = mCPUMonitor.AddSample(elapsed, frames * mTicksPerFrame);
+  if (load > mMaximumCPULoad) mMaximumCPULoad = load;
+}
+
+void AudioUnitGraph::AddRenderNotify(const AURenderCallbackRecord& notification) {
+  mNotifications.Edit(mGate, [&](auto& notifications) {
+    if (!IsListed(notification, notifications)) notifications.push_back(notification);
+  });
+}
+
+void AudioUnitGraph::RemoveRenderNotify(const AURenderCallbackRecord& notification) {
+  mNotifications.Edit(mGate, [&](auto& notifications) {
+    std::erase_if(notifications,
+                  [&](const auto& other) { return !notification.procedure || IsSame(notification, other); });
+  });
+}

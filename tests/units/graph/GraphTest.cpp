@@ -1,0 +1,402 @@
+#include <gmock/gmock.h>
+
+#include <functional>
+#include <thread>
+
+#include "Sonorix/AUGraph.h"
+#include "Sonorix/HvShow.h"
+#include "support/RealTime.h"
+#include "support/Units.h"
+#include "units/framework/AUBase.h"
+#include "units/graph/AUGraphRetain.h"
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+/// Adds up what its inputs bring.
+class Mixer : public AUBase {
+ public:
+  static constexpr UInt32 kInputs = 4;
+
+  explicit Mixer(AudioComponentInstance instance) : Mixer(instance, kInputs) {}
+  Mixer(AudioComponentInstance instance, UInt32 inputs) : AUBase(instance, inputs, 1) {
+    UseSamples(HvStreamBasicDescription::kFloat32);
+  }
+
+  OSStatus Render(UInt32& flags, const AudioTimeStamp& time, UInt32 frames) override {
+    AudioBufferList& output = Output(0).GetBufferList();
+    FillWithSilence(output);
+    for (UInt32 bus = 0; bus < Inputs().GetNumberOfElements(); ++bus) {
+      if (!Input(bus).HasSource() || Input(bus).PullInput(flags, time, bus, frames) != 0) continue;
+      const AudioBufferList& input = Input(bus).GetBufferList();
+      for (UInt32 channel = 0; channel < output.numberBuffers; ++channel) {
+        for (UInt32 i = 0; i < frames; ++i) {
+          static_cast<Float32*>(output.buffers[channel].data)[i] +=
+              static_cast<const Float32*>(input.buffers[channel].data)[i];
+        }
+      }
+    }
+    return 0;
+  }
+};
+
+/// Whoever renders it is its device.
+class Speaker : public Mixer {
+ public:
+  explicit Speaker(AudioComponentInstance instance) : Mixer(instance, 1) {}
+  void Start() override {}
+  void Stop() override {}
+};
+
+OSStatus Constant(void* value, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames, AudioBufferList* data) {
+  for (AudioBuffer& buffer : Buffers(*data)) {
+    std::fill_n(static_cast<Float32*>(buffer.data), frames, *static_cast<const Float32*>(value));
+  }
+  return 0;
+}
+
+template <class Class, class Lookup = AUBaseLookup>
+AudioComponentDescription Description(OSType type) {
+  AudioComponentDescription description;
+  AudioComponentGetDescription(TestComponent<Class, Lookup>(type), &description);
+  return description;
+}
+const AudioComponentDescription kMixer = Description<Mixer>(kComponentType_MixerUnit);
+const AudioComponentDescription kSpeaker = Description<Speaker, AUOutputLookup>(kComponentType_OutputUnit);
+
+/// A graph with a mixer that plays through a speaker.
+class GraphTest : public testing::Test {
+ protected:
+  GraphTest() {
+    EXPECT_EQ(NewAUGraph(&mGraph), 0);
+    mSpeaker = Add(kSpeaker);
+    mMixer = Add(kMixer);
+    EXPECT_EQ(AUGraphConnectNodeInput(mGraph, mMixer, 0, mSpeaker, 0), 0);
+  }
+  ~GraphTest() override { EXPECT_EQ(DisposeAUGraph(mGraph), 0); }
+
+  AUNode Add(const AudioComponentDescription& description) {
+    AUNode node = 0;
+    EXPECT_EQ(AUGraphAddNode(mGraph, &description, &node), 0);
+    return node;
+  }
+  void Play() {
+    ASSERT_EQ(AUGraphOpen(mGraph), 0);
+    ASSERT_EQ(AUGraphInitialize(mGraph), 0);
+    ASSERT_EQ(AUGraphStart(mGraph), 0);
+  }
+  OSStatus Feed(AUNode node, UInt32 input, const Float32& value) {
+    const AURenderCallbackRecord callback{Constant, const_cast<Float32*>(&value)};
+    return AUGraphSetNodeInputCallback(mGraph, node, input, &callback);
+  }
+  AudioUnit UnitOf(AUNode node) {
+    AudioUnit unit = nullptr;
+    EXPECT_EQ(AUGraphNodeInfo(mGraph, node, nullptr, &unit), 0);
+    return unit;
+  }
+  /// One cycle, as the device would ask for it.
+  std::vector<Float32> Render() {
+    Samples samples(2, 16);
+    const AudioUnit speaker = UnitOf(mSpeaker);
+    const AudioTimeStamp time = SampleTime(mTime += 16);
+    EXPECT_EQ(AudioUnitRender(speaker, nullptr, &time, 0, 16, &samples.Prepare()), 0);
+    return std::move(samples[1]);
+  }
+  void ExpectUpdate(OSStatus status, bool isUpdated) {
+    Boolean updated = 2;
+    EXPECT_EQ(AUGraphUpdate(mGraph, &updated), status);
+    EXPECT_EQ(updated, isUpdated);
+  }
+  UInt32 CountWires() {
+    UInt32 count = 0;
+    EXPECT_EQ(AUGraphGetNumberOfInteractions(mGraph, &count), 0);
+    return count;
+  }
+
+  AUGraph mGraph = nullptr;
+  AUNode mSpeaker, mMixer;
+  Float64 mTime = 0;
+  const Float32 mOne = 1, mTwo = 2, mFour = 4;
+};
+
+TEST_F(GraphTest, RefusesWhatCannotBeWired) {
+  ASSERT_EQ(Feed(mMixer, 1, mOne), 0);
+  const AUNode other = Add(kMixer);
+  const struct {
+    const char* what;
+    std::function<OSStatus()> call;
+    OSStatus status;
+  } cases[] = {
+      {"second output unit",
+       [&] {
+         AUNode node;
+         return AUGraphAddNode(mGraph, &kSpeaker, &node);
+       },
+       -10862},
+      {"type without units",
+       [&] {
+         const AudioComponentDescription description{SONORIX_4CC("aunt"), 1, 1, 0, 0};
+         AUNode node;
+         return AUGraphAddNode(mGraph, &description, &node);
+       },
+       -10864},
+      {"no manufacturer",
+       [&] {
+         const AudioComponentDescription description{kMixer.type, kMixer.subtype, 0, 0, 0};
+         AUNode node;
+         return AUGraphAddNode(mGraph, &description, &node);
+       },
+       -50},
+      {"input connected", [&] { return AUGraphConnectNodeInput(mGraph, other, 0, mSpeaker, 0); }, -10861},
+      {"output connected", [&] { return AUGraphConnectNodeInput(mGraph, mMixer, 0, other, 0); }, -10861},
+      {"input fed by a callback", [&] { return AUGraphConnectNodeInput(mGraph, other, 0, mMixer, 1); }, -10861},
+      {"callback for a connected input", [&] { return Feed(mSpeaker, 0, mOne); }, -10861},
+      {"free input", [&] { return AUGraphDisconnectNodeInput(mGraph, mMixer, 3); }, -10860},
+      {"node out of range",
+       [&] {
+         AUNode node;
+         return AUGraphGetIndNode(mGraph, 3, &node);
+       },
+       -10860},
+      {"unknown node", [&] { return AUGraphNodeInfo(mGraph, 77, nullptr, nullptr); }, -50},
+      {"removing an unknown node", [&] { return AUGraphRemoveNode(mGraph, 77); }, -50},
+      {"no graph", [&] { return AUGraphOpen(nullptr); }, -50},
+      {"starting too early", [&] { return AUGraphStart(mGraph); }, -10863},
+  };
+  for (const auto& test : cases) EXPECT_EQ(test.call(), test.status) << test.what;
+
+  // A connection may name a node that only comes later, but it must be there in the end.
+  EXPECT_EQ(AUGraphConnectNodeInput(mGraph, 77, 0, other, 0), 0);
+  EXPECT_EQ(AUGraphOpen(mGraph), 0);
+  EXPECT_EQ(AUGraphInitialize(mGraph), -10860);
+}
+
+TEST_F(GraphTest, TellsItsNodesAndInteractions) {
+  ASSERT_EQ(Feed(mMixer, 1, mOne), 0);
+  const AUNode other = Add(kMixer);
+  ASSERT_EQ(AUGraphConnectNodeInput(mGraph, other, 0, mMixer, 0), 0);
+
+  AUNodeInteraction all[4] = {};
+  UInt32 count = 4;
+  ASSERT_EQ(AUGraphGetNodeInteractions(mGraph, mMixer, &count, all), 0);
+  ASSERT_EQ(count, 3);
+  EXPECT_EQ(all[0].interaction.connection.destinationNode, mSpeaker);
+  EXPECT_EQ(all[1].interaction.connection.sourceNode, other);
+  EXPECT_EQ(all[2].interactionType, kNodeInteraction_InputCallback);
+  EXPECT_EQ(all[2].interaction.inputCallback.callback.clientData, &mOne);
+  count = 1;
+  EXPECT_EQ(AUGraphGetNodeInteractions(mGraph, mMixer, &count, all), 0);
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(AUGraphCountNodeInteractions(mGraph, other, &count), 0);
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(AUGraphGetInteractionInfo(mGraph, 3, all), -50);
+
+  // Removing a node takes its wires along.
+  ASSERT_EQ(AUGraphRemoveNode(mGraph, mMixer), 0);
+  EXPECT_EQ(CountWires(), 0);
+  AUNode node;
+  ASSERT_EQ(AUGraphGetIndNode(mGraph, 1, &node), 0);
+  EXPECT_EQ(node, other);
+
+  UInt32 length;
+  const std::unique_ptr<char, decltype(&std::free)> text(HvCopyObjectDescription(mGraph, &length), &std::free);
+  EXPECT_THAT(text.get(), HasSubstr("node 3: 'aumx'"));
+}
+
+TEST_F(GraphTest, ChangesWaitForUpdateAndCycle) {
+  ASSERT_EQ(Feed(mMixer, 0, mOne), 0);
+  Play();
+  EXPECT_THAT(Render(), Each(1));
+
+  ASSERT_EQ(Feed(mMixer, 1, mTwo), 0);
+  ASSERT_EQ(Feed(mMixer, 1, mFour), 0);  // in use by then
+  ASSERT_EQ(Feed(mMixer, 2, mFour), 0);
+  EXPECT_THAT(Render(), Each(1));
+  ExpectUpdate(0, false);
+  EXPECT_THAT(Render(), Each(3));
+  // The failure is told once, and what came after it waits for another update.
+  ExpectUpdate(kGraphError_InvalidConnection, false);
+  EXPECT_THAT(Render(), Each(7));
+  ExpectUpdate(0, true);
+
+  // The output unit stays, with all its wires.
+  ASSERT_EQ(AUGraphRemoveNode(mGraph, mSpeaker), 0);
+  ExpectUpdate(0, false);
+  EXPECT_THAT(Render(), Each(7));
+  ExpectUpdate(kUnitError_CannotDoInCurrentContext, true);
+  ASSERT_EQ(AUGraphRemoveNode(mGraph, mMixer), 0);
+  ExpectUpdate(0, false);
+  EXPECT_THAT(Render(), Each(0));
+  EXPECT_EQ(AUGraphRemoveNode(mGraph, mSpeaker), kGraphError_OutputNode);
+
+  for (int i = 0; i < 511; ++i) ASSERT_EQ(AUGraphClearConnections(mGraph), 0);
+  EXPECT_EQ(AUGraphClearConnections(mGraph), kUnitError_CannotDoInCurrentContext);
+  ASSERT_EQ(AUGraphStop(mGraph), 0);
+  EXPECT_EQ(AUGraphUpdate(mGraph, nullptr), 0);
+  ExpectUpdate(0, true);
+}
+
+TEST_F(GraphTest, StartsAreCountedAndStatesFollow) {
+  Play();
+  ASSERT_EQ(AUGraphStart(mGraph), 0);
+  ASSERT_EQ(AUGraphStop(mGraph), 0);
+  Boolean is = false;
+  ASSERT_EQ(AUGraphIsRunning(mGraph, &is), 0);
+  EXPECT_TRUE(is);
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(AUGraphStop(mGraph), 0);
+  ASSERT_EQ(AUGraphIsRunning(mGraph, &is), 0);
+  EXPECT_FALSE(is);
+
+  // A closed graph stays initialized, but cannot be uninitialized.
+  ASSERT_EQ(AUGraphStart(mGraph), 0);
+  ASSERT_EQ(AUGraphClose(mGraph), 0);
+  EXPECT_EQ(UnitOf(mMixer), nullptr);
+  ASSERT_EQ(AUGraphIsInitialized(mGraph, &is), 0);
+  EXPECT_TRUE(is);
+  EXPECT_EQ(AUGraphUninitialize(mGraph), kGraphError_NodeNotOpen);
+
+  AUGraphRetain(mGraph);
+  EXPECT_EQ(DisposeAUGraph(mGraph), kUnitError_CannotDoInCurrentContext);
+  AUGraphRelease(mGraph);
+}
+
+/// Notes the flags of each call and then does something.
+struct Notification {
+  AUGraph graph;
+  std::function<OSStatus()> act = [] { return 0; };
+  std::vector<UInt32> flags{};
+
+  static OSStatus Call(void* self, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList*) {
+    auto& notification = *static_cast<Notification*>(self);
+    notification.flags.push_back(*flags);
+    return notification.act();
+  }
+  OSStatus Add() { return AUGraphAddRenderNotify(graph, Call, this); }
+};
+
+TEST_F(GraphTest, NotificationsMayChangeTheGraphAndThemselves) {
+  Play();
+  Notification steady{mGraph}, failing{mGraph, [] { return -1; }};
+  Notification clearing{mGraph, [&] { return AUGraphRemoveRenderNotify(mGraph, nullptr, nullptr); }};
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(steady.Add(), 0);
+  ASSERT_EQ(failing.Add(), 0);
+  Render();
+  EXPECT_THAT(steady.flags, ElementsAre(kRenderAction_PreRender, kRenderAction_PostRender));
+  EXPECT_THAT(failing.flags, ElementsAre(kRenderAction_PreRender));
+
+  // The latest comes first, and the others are gone then.
+  ASSERT_EQ(clearing.Add(), 0);
+  Render();
+  EXPECT_EQ(clearing.flags.size(), 1);
+  EXPECT_EQ(steady.flags.size(), 2);
+
+  Notification wiring{mGraph, [&] {
+                        Feed(mMixer, 0, mTwo);
+                        return AUGraphRemoveRenderNotify(mGraph, Notification::Call, &wiring);
+                      }};
+  ASSERT_EQ(wiring.Add(), 0);
+  EXPECT_THAT(Render(), Each(2));
+
+  Float32 load;
+  ASSERT_EQ(AUGraphGetMaxCPULoad(mGraph, &load), 0);
+  EXPECT_GT(load, 0);
+  ASSERT_EQ(AUGraphGetMaxCPULoad(mGraph, &load), 0);
+  EXPECT_EQ(load, 0);
+}
+
+TEST_F(GraphTest, CyclesNeitherAllocateNorLock) {
+  ASSERT_EQ(Feed(mMixer, 0, mOne), 0);
+  Play();
+  Notification notification{mGraph};
+  notification.flags.reserve(100);
+  ASSERT_EQ(notification.Add(), 0);
+  Render();
+  const AudioUnit speaker = UnitOf(mSpeaker);
+  Samples samples(2, 16);
+  for (int i = 0; i < 20; ++i) {
+    const AudioTimeStamp time = SampleTime(1000 + i * 16);
+    const RealTime realTime;
+    ASSERT_EQ(AudioUnitRender(speaker, nullptr, &time, 0, 16, &samples.Prepare()), 0);
+  }
+}
+
+/// Takes its time to be made.
+class Slow : public Mixer {
+ public:
+  explicit Slow(AudioComponentInstance instance) : Mixer(instance) {
+    sIsInConstructor = true;
+    while (sIsInConstructor) std::this_thread::yield();
+  }
+  static inline std::atomic<bool> sIsInConstructor{false};
+};
+
+TEST_F(GraphTest, TheRenderThreadDoesNotWait) {
+  Play();
+  Notification stopping{mGraph, [&] {
+                          EXPECT_EQ(AUGraphStop(mGraph), kUnitError_CannotDoInCurrentContext);
+                          Boolean isRunning = false;
+                          EXPECT_EQ(AUGraphIsRunning(mGraph, &isRunning), 0);
+                          EXPECT_TRUE(isRunning);
+                          return 0;
+                        }};
+  ASSERT_EQ(stopping.Add(), 0);
+  const AudioUnit speaker = UnitOf(mSpeaker);
+  std::thread adding([&] { Add(Description<Slow>(kComponentType_MixerUnit)); });
+  while (!Slow::sIsInConstructor) std::this_thread::yield();
+  Samples samples(2, 16);
+  const AudioTimeStamp time = SampleTime(0);
+  EXPECT_EQ(AudioUnitRender(speaker, nullptr, &time, 0, 16, &samples.Prepare()), 0);
+  EXPECT_EQ(stopping.flags.size(), 2);
+  Slow::sIsInConstructor = false;
+  adding.join();
+}
+
+class GraphThreads : public GraphTest {};
+
+TEST_F(GraphThreads, EditsMeetCycles) {
+  ASSERT_EQ(Feed(mMixer, 0, mOne), 0);
+  Play();
+  const AudioUnit speaker = UnitOf(mSpeaker);
+  std::atomic<bool> stop{false};
+  std::thread device([&] {
+    BufferListStorage list(2);
+    for (Float64 time = 0; !stop; time += 64) {
+      // Without buffers of its own the device reads those of the units.
+      for (UInt32 i = 0; i < 2; ++i) list[i] = {1, 64 * sizeof(Float32), nullptr};
+      const AudioTimeStamp stamp = SampleTime(time);
+      ASSERT_EQ(AudioUnitRender(speaker, nullptr, &stamp, 0, 64, &list.List()), 0);
+      const auto* samples = static_cast<const Float32*>(list[1].data);
+      ASSERT_TRUE(std::all_of(samples, samples + 64, [&](Float32 sample) { return sample == samples[0]; }));
+      ASSERT_TRUE(samples[0] == 1 || samples[0] == 5 || samples[0] == 0) << samples[0];
+    }
+  });
+
+  for (int i = 0; i < 1000; ++i) {
+    const AUNode other = Add(kMixer);
+    ASSERT_EQ(Feed(other, 3, mFour), 0);
+    ASSERT_EQ(AUGraphConnectNodeInput(mGraph, other, 0, mMixer, 1), 0);
+    if (i % 4 != 0) {
+      Boolean isUpdated;
+      ASSERT_EQ(AUGraphUpdate(mGraph, &isUpdated), 0);
+    }
+    if (i % 2 == 0) {
+      ASSERT_EQ(AUGraphDisconnectNodeInput(mGraph, mMixer, 1), 0);
+    }
+    ASSERT_EQ(AUGraphRemoveNode(mGraph, other), 0);
+    ASSERT_EQ(AUGraphUpdate(mGraph, nullptr), 0);
+    if (i % 100 == 0) {
+      ASSERT_EQ(AUGraphStop(mGraph), 0);
+      ASSERT_EQ(AUGraphStart(mGraph), 0);
+    }
+  }
+  stop = true;
+  device.join();
+  UInt32 nodes;
+  ASSERT_EQ(AUGraphGetNodeCount(mGraph, &nodes), 0);
+  EXPECT_EQ(nodes, 2);
+}
+
+}  // namespace
