@@ -71,6 +71,7 @@ enum {
   kConverterError_BadPropertySize = 0x2173697A,       /* '!siz' */
   kConverterError_InputRateOutOfRange = 0x21697372,   /* '!isr' */
   kConverterError_OutputRateOutOfRange = 0x216F7372,  /* '!osr' */
+  kConverterError_NoPacketDescriptions = 0x21706B64,  /* '!pkd': for packets of varying size */
   kConverterError_BadBitDepth = 0x21626470,           /* '!bdp' */
   kConverterError_Unspecified = 0x77686174            /* 'what' */
 };

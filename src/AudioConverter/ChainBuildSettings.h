@@ -28,5 +28,6 @@ struct ChainBuildSettings {
 
   // Of the codec step. Whoever builds the next one takes the instance over.
   std::optional<AudioConverterPrimeInfo> primeInfo;
+  UInt32 framesToSkip = 0;  // leading frames that are still to come
   CodecInstance codec;
 };

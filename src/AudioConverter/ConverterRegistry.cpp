@@ -4,6 +4,7 @@
 #include <cstring>
 #include <set>
 
+#include "AudioConverter/CodecConverterFactory.h"
 #include "AudioConverter/NonlinearPCMConverter.h"
 #include "AudioConverter/PCMConverterFactory.h"
 
@@ -34,6 +35,13 @@ void ConverterRegistry::MakeFactories(UInt32 inputFormatID, UInt32 outputFormatI
   const UInt32 coded = inputFormatID == kLinearPCM ? outputFormatID : inputFormatID;
   if (NonlinearPCMConverterFactory::Handles(coded)) {
     mFactories.push_back(std::make_unique<NonlinearPCMConverterFactory>(inputFormatID, outputFormatID));
+    return;
+  }
+  const OSType type = inputFormatID == kLinearPCM ? kComponentType_Encoder : kComponentType_Decoder;
+  const AudioComponentDescription codecs{type, coded, 0, 0, 0};
+  for (AudioComponent codec = AudioComponentFindNext(nullptr, &codecs); codec;
+       codec = AudioComponentFindNext(codec, &codecs)) {
+    if (auto factory = CodecConverterFactory::Create(codec)) mFactories.push_back(std::move(factory));
   }
 }
 

@@ -53,13 +53,8 @@ std::vector<UInt8> AC3HeaderFromCookie(ByteSpan cookie) {
 }
 
 DecoderConfigDescr ReadSpecificConfig(ByteSpan configuration) {
-  constexpr UInt8 kDecoderSpecificInfo = 5;
-  ByteWriter descriptor;
-  MP4ESDStream::writeDescriptorHead(descriptor, kDecoderSpecificInfo, configuration.size());
-  descriptor.Bytes(configuration);
-  HvBitStreamReader bits(descriptor.Span());
   DecoderConfigDescr config;
-  if (ACMP4BitStreams::ParseDecoderSpecificBitStream(bits, &config) != 0) ThrowUnsupported();
+  if (ACMP4BitStreams::ReadAudioSpecificConfig(configuration, config) != 0) ThrowUnsupported();
   return config;
 }
 

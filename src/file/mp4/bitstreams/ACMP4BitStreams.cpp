@@ -297,6 +297,13 @@ OSStatus ACMP4BitStreams::ParseDecoderSpecificBitStream(HvBitStreamReader& bits,
   });
 }
 
+OSStatus ACMP4BitStreams::ReadAudioSpecificConfig(ByteSpan bytes, DecoderConfigDescr& config) {
+  config.specificInfoTag = kDecoderSpecificInfo;
+  config.specificInfoSize = static_cast<UInt32>(bytes.size());
+  HvBitStreamReader bits(bytes);
+  return StatusOf([&] { ReadSpecificConfig(bits, config); });
+}
+
 OSStatus ACMP4BitStreams::ParseVoiceDecoderSpecificBitStream(HvBitStreamReader& bits, DecoderConfigDescr* config) {
   return StatusOf([&] {
     const DescriptorHead head = ReadDescriptorHead(bits, kDecoderSpecificInfo);

@@ -18,6 +18,8 @@ class ACMP4BitStreams {
   static OSStatus ParseDecoderConfigBitStream(HvBitStreamReader& bits, DecoderConfigDescr* config);
   static OSStatus ParseDecoderSpecificBitStream(HvBitStreamReader& bits, DecoderConfigDescr* config);
   static OSStatus ParseVoiceDecoderSpecificBitStream(HvBitStreamReader& bits, DecoderConfigDescr* config);
+  /// The audio specific configuration by itself, without a descriptor around it.
+  static OSStatus ReadAudioSpecificConfig(ByteSpan bytes, DecoderConfigDescr& config);
   /// The number of bits read.
   static UInt32 ParseProgramConfigBitStream(HvBitStreamReader& bits, MP4AudioProgramConfig& program);
 

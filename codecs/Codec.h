@@ -1,0 +1,106 @@
+#pragma once
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+}
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "CodecTable.h"
+#include "utility/ByteReader.h"
+#include "utility/HvStreamBasicDescription.h"
+
+struct FreeContext {
+  void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
+};
+struct FreePacket {
+  void operator()(AVPacket* packet) const { av_packet_free(&packet); }
+};
+struct FreeFrame {
+  void operator()(AVFrame* frame) const { av_frame_free(&frame); }
+};
+using Context = std::unique_ptr<AVCodecContext, FreeContext>;
+using Packet = std::unique_ptr<AVPacket, FreePacket>;
+using Frame = std::unique_ptr<AVFrame, FreeFrame>;
+
+using Bytes = std::vector<UInt8>;
+
+/// An instance of one of our components: libavcodec behind the codec calls. Samples pass in the form in which
+/// libavcodec has them; the converter does the rest. Functions throw a status.
+class Codec : public AudioComponentPlugInInterface {
+ public:
+  static std::unique_ptr<Codec> Create(const CodecRow& row, OSType type);
+  virtual ~Codec() = default;
+
+  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable);
+  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* ioValue);
+  OSStatus SetProperty(UInt32 propertyID, ByteSpan value);
+
+  /// What is left out stays as it was. A failure changes nothing but that the codec is not initialised.
+  void Initialize(const AudioStreamBasicDescription* input, const AudioStreamBasicDescription* output, ByteSpan cookie);
+  void Uninitialize() { mContext.reset(); }
+  bool IsInitialized() const { return mContext != nullptr; }
+  /// Starts with another stream.
+  void Reset();
+
+  /// In: the bytes and packets that there are. Out: those that were taken. No packets are the end.
+  virtual void AppendInput(const AudioBufferList& data, UInt32& ioBytes, UInt32& ioPackets,
+                           const AudioStreamPacketDescription* descriptions) = 0;
+  /// In: room and packets wanted. Out: what was written. Returns one of kCodecProduced_...
+  virtual UInt32 ProduceOutput(AudioBufferList& ioData, UInt32& ioPackets,
+                               AudioStreamPacketDescription* outDescriptions) = 0;
+
+ protected:
+  /// Both sides as they are, or as they will be once Initialize has succeeded.
+  struct Formats {
+    HvStreamBasicDescription coded;
+    HvStreamBasicDescription samples;
+    Bytes cookie;
+  };
+
+  Codec(const CodecRow& row, const AVCodec& codec, bool isDecoder);
+
+  /// A context that is ready to run, and the formats as it works with them.
+  virtual Context Open(Formats& ioFormats) = 0;
+  virtual void ForgetStream() = 0;
+
+  Context NewContext(const HvStreamBasicDescription& format) const;
+  /// Linear PCM as libavcodec has it in memory.
+  HvStreamBasicDescription DescribeSamples(AVSampleFormat sampleFormat, Float64 rate, UInt32 channels) const;
+  /// The formats of samples that there are beside a compressed format.
+  std::vector<AudioStreamBasicDescription> SampleFormats(const HvStreamBasicDescription& coded) const;
+  UInt32 MaximumPacketSize(const HvStreamBasicDescription& coded) const;
+
+  /// Where each channel of the output comes from among those of the input. libavcodec's are on the coded side.
+  const std::vector<UInt32>& ChannelMap() const { return mChannelMap; }
+
+  static constexpr UInt32 kInputBufferSize = 65536;
+
+  const CodecRow& mRow;
+  const AVCodec& mCodec;
+  const bool mIsDecoder;
+  Formats mFormats;
+  Context mContext;
+  bool mHasRun = false;
+
+  UInt32 mBitRate = 0;
+  UInt32 mLeadingFrames = 0;
+  UInt32 mTrailingFrames = 0;
+  UInt32 mBufferedBytes = 0;
+
+ private:
+  struct Property;
+  static const Property kProperties[];
+  const Property* FindProperty(UInt32 propertyID) const;
+
+  static constexpr UInt32 kMostListedFormats = 3;
+  Bytes ListBitRates() const;
+  std::vector<AudioValueRange> SampleRates() const;
+  void SetLayout(ByteSpan layout);
+
+  std::vector<UInt32> mChannelMap;
+  Bytes mCodersLayout;  // AudioChannelLayout records: in libavcodec's order,
+  Bytes mLayout;        // and of the samples that pass in and out
+};

@@ -1,0 +1,69 @@
+#include "CodecTable.h"
+
+#include "utility/Status.h"
+
+namespace {
+
+constexpr CodecRow kCodecs[] = {
+    {.formatID = FourCC("aac "),
+     .name = "MPEG-4 AAC",
+     .codecID = AV_CODEC_ID_AAC,
+     .cookie = CookieForm::kESDescriptor,
+     .packetFrames = 1024,
+     .maximumEncodedChannels = 6,
+     .channelBitRate = 64000,
+     .bitRates = {8000, 512000}},
+    {.formatID = FourCC("aach"),
+     .name = "MPEG-4 HE AAC",
+     .codecID = AV_CODEC_ID_AAC,
+     .cookie = CookieForm::kESDescriptor,
+     .packetFrames = 2048},
+    {.formatID = FourCC("aacp"),
+     .name = "MPEG-4 HE AAC v2",
+     .codecID = AV_CODEC_ID_AAC,
+     .cookie = CookieForm::kESDescriptor,
+     .packetFrames = 2048},
+    {.formatID = FourCC(".mp1"), .name = "MPEG Layer 1", .codecID = AV_CODEC_ID_MP1, .packetFrames = 384},
+    {.formatID = FourCC(".mp2"), .name = "MPEG Layer 2", .codecID = AV_CODEC_ID_MP2, .packetFrames = 1152},
+    {.formatID = FourCC(".mp3"), .name = "MPEG Layer 3", .codecID = AV_CODEC_ID_MP3, .packetFrames = 1152},
+    {.formatID = FourCC("qvls"),
+     .name = "Lossless",
+     .codecID = AV_CODEC_ID_ALAC,
+     .cookie = CookieForm::kLosslessConfig,
+     .packetFrames = 4096,
+     .maximumEncodedChannels = 8},
+    {.formatID = FourCC("ima4"),
+     .name = "IMA 4:1",
+     .codecID = AV_CODEC_ID_ADPCM_IMA_QT,
+     .packetFrames = 64,
+     .channelPacketBytes = 34,
+     .maximumEncodedChannels = 2},
+    {.formatID = FourCC("ac-3"),
+     .name = "AC-3",
+     .codecID = AV_CODEC_ID_AC3,
+     .packetFrames = 1536,
+     .maximumEncodedChannels = 6,
+     .channelBitRate = 96000,
+     .bitRates = {32000, 640000}},
+    {.formatID = FourCC("samr"), .name = "AMR Narrowband", .codecID = AV_CODEC_ID_AMR_NB, .packetFrames = 160},
+    {
+        .formatID = FourCC("ms\0\x02"),
+        .name = "MS ADPCM",
+        .codecID = AV_CODEC_ID_ADPCM_MS,
+        .cookie = CookieForm::kWaveFormat,
+        .channelHeadBytes = 7,
+        .headFrames = 2,
+    },
+    {
+        .formatID = FourCC("ms\0\x11"),
+        .name = "DVI ADPCM",
+        .codecID = AV_CODEC_ID_ADPCM_IMA_WAV,
+        .cookie = CookieForm::kWaveFormat,
+        .channelHeadBytes = 4,
+        .headFrames = 1,
+    },
+};
+
+}  // namespace
+
+std::span<const CodecRow> CodecTable() { return kCodecs; }

@@ -1,0 +1,133 @@
+#include "Decoder.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "MagicCookie.h"
+
+Context Decoder::Open(Formats& ioFormats) {
+  const Bytes extra = ReadCookie(mRow, ioFormats.cookie, ioFormats.coded);
+  const HvStreamBasicDescription& coded = ioFormats.coded;
+  if (coded.framesPerPacket == 0) throw OSStatus{kCodecError_BadData};
+  Context context = NewContext(coded);
+  if (!extra.empty()) {
+    context->extradata = static_cast<UInt8*>(av_mallocz(extra.size() + AV_INPUT_BUFFER_PADDING_SIZE));
+    if (!context->extradata) throw std::bad_alloc();
+    context->extradata_size = static_cast<int>(extra.size());
+    std::ranges::copy(extra, context->extradata);
+  }
+  context->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
+  if (avcodec_open2(context.get(), nullptr, nullptr) < 0) throw OSStatus{kCodecError_BadData};
+  ioFormats.samples = DescribeSamples(context->sample_fmt, coded.sampleRate, coded.channelsPerFrame);
+  return context;
+}
+
+void Decoder::ForgetStream() {
+  mPackets.clear();
+  mDecoded.clear();
+  mFirstFrame = mDecodedFrames = mMissingFrames = 0;
+  mInputEnded = false;
+}
+
+void Decoder::AppendInput(const AudioBufferList& data, UInt32& ioBytes, UInt32& ioPackets,
+                          const AudioStreamPacketDescription* descriptions) {
+  const ByteReader bytes(data.buffers[0].data, ioBytes, kCodecError_BadData);
+  const UInt32 packets = std::exchange(ioPackets, 0);
+  const UInt32 constantSize = mFormats.coded.bytesPerPacket;
+  if (packets != 0 && !descriptions && constantSize == 0) throw OSStatus{kCodecError_BadData};
+  mInputEnded = packets == 0;
+  mHasRun = true;
+  ioBytes = 0;
+  for (; ioPackets < packets; ++ioPackets) {
+    const AudioStreamPacketDescription packet =
+        descriptions ? descriptions[ioPackets]
+                     : AudioStreamPacketDescription{SInt64{ioPackets} * constantSize, 0, constantSize};
+    if (!mPackets.empty() && mBufferedBytes + UInt64{packet.dataByteSize} > kInputBufferSize) return;
+    ByteReader reader = bytes;
+    reader.Seek(static_cast<UInt64>(packet.startOffset));
+    const ByteSpan content = reader.Bytes(packet.dataByteSize);
+
+    Packet copy(av_packet_alloc());
+    if (!copy || av_new_packet(copy.get(), static_cast<int>(content.size())) < 0) throw std::bad_alloc();
+    std::ranges::copy(content, copy->data);
+    mPackets.push_back(std::move(copy));
+    mBufferedBytes += packet.dataByteSize;
+    ioBytes = static_cast<UInt32>(reader.Position());
+  }
+}
+
+/// False for a packet that cannot be decoded.
+bool Decoder::DecodePacket() {
+  const Packet packet = std::move(mPackets.front());
+  mPackets.pop_front();
+  mBufferedBytes -= packet->size;
+  // An empty packet would end the stream.
+  if (packet->size == 0 || avcodec_send_packet(mContext.get(), packet.get()) < 0) return false;
+  UInt32 frames = 0;
+  while (true) {
+    Frame frame(av_frame_alloc());
+    if (!frame) throw std::bad_alloc();
+    if (avcodec_receive_frame(mContext.get(), frame.get()) < 0) break;
+    if (frame->format != mContext->sample_fmt || frame->nb_samples <= 0) return false;
+    frames += frame->nb_samples;
+    mDecoded.push_back(std::move(frame));
+  }
+  mDecodedFrames += frames;
+  mMissingFrames = mFormats.coded.framesPerPacket - std::min<UInt32>(frames, mFormats.coded.framesPerPacket);
+  return frames != 0;
+}
+
+/// Trailing frames are held back until more input shows that they are none. A last packet that is short has left out
+/// some of them itself.
+UInt32 Decoder::FramesReady() const {
+  const UInt32 missing = mInputEnded && mPackets.empty() ? mMissingFrames : 0;
+  const UInt32 held = mTrailingFrames - std::min(mTrailingFrames, missing);
+  return mDecodedFrames - std::min(mDecodedFrames, held);
+}
+
+UInt32 Decoder::ProduceOutput(AudioBufferList& ioData, UInt32& ioPackets, AudioStreamPacketDescription*) {
+  const UInt32 frameBytes = mFormats.samples.bytesPerFrame;
+  const UInt32 packetFrames = mFormats.coded.framesPerPacket;
+  const auto wanted = static_cast<UInt32>(
+      std::min<UInt64>(UInt64{ioPackets} * packetFrames, ioData.buffers[0].dataByteSize / frameBytes));
+  UInt32 done = 0;
+  bool failed = false;
+  while (done < wanted) {
+    if (const UInt32 ready = FramesReady(); ready != 0) {
+      const AVFrame& frame = *mDecoded.front();
+      const UInt32 left = frame.nb_samples - mFirstFrame;
+      const UInt32 frames = std::min({ready, left, wanted - done});
+      CopyFrames(frame, frames, ioData, done);
+      done += frames;
+      mDecodedFrames -= frames;
+      mFirstFrame += frames;
+      if (frames == left) {
+        mDecoded.pop_front();
+        mFirstFrame = 0;
+      }
+    } else if (mPackets.empty()) {
+      break;
+    } else if (!DecodePacket()) {
+      failed = true;
+      break;
+    }
+  }
+  for (AudioBuffer& buffer : std::span(ioData.buffers, ioData.numberBuffers)) buffer.dataByteSize = done * frameBytes;
+  ioPackets = (done + packetFrames - 1) / packetFrames;
+  if (done == 0 && failed) return kCodecProduced_Failure;
+  if (FramesReady() != 0 || !mPackets.empty()) return kCodecProduced_MorePending;
+  if (done != 0) return kCodecProduced_Success;
+  return mInputEnded ? kCodecProduced_EndOfStream : kCodecProduced_NeedsInput;
+}
+
+void Decoder::CopyFrames(const AVFrame& frame, UInt32 frames, const AudioBufferList& output, UInt32 outputFrame) const {
+  const UInt32 frameBytes = mFormats.samples.bytesPerFrame;
+  for (UInt32 i = 0; i < output.numberBuffers; ++i) {
+    // A stream may go over to fewer channels: the last one then stands for those that are missing.
+    const UInt32 plane =
+        output.numberBuffers == 1 ? 0 : std::min<UInt32>(ChannelMap()[i], frame.ch_layout.nb_channels - 1);
+    std::memcpy(static_cast<UInt8*>(output.buffers[i].data) + size_t{outputFrame} * frameBytes,
+                frame.extended_data[plane] + size_t{mFirstFrame} * frameBytes, size_t{frames} * frameBytes);
+  }
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <deque>
+
+#include "Codec.h"
+
+/// Compressed packets in, samples out.
+class Decoder final : public Codec {
+ public:
+  Decoder(const CodecRow& row, const AVCodec& codec) : Codec(row, codec, true) {}
+
+  void AppendInput(const AudioBufferList& data, UInt32& ioBytes, UInt32& ioPackets,
+                   const AudioStreamPacketDescription* descriptions) override;
+  UInt32 ProduceOutput(AudioBufferList& ioData, UInt32& ioPackets,
+                       AudioStreamPacketDescription* outDescriptions) override;
+
+ private:
+  Context Open(Formats& ioFormats) override;
+  void ForgetStream() override;
+  bool DecodePacket();
+  UInt32 FramesReady() const;
+  void CopyFrames(const AVFrame& frame, UInt32 frames, const AudioBufferList& output, UInt32 outputFrame) const;
+
+  std::deque<Packet> mPackets;
+  bool mInputEnded = false;
+  std::deque<Frame> mDecoded;
+  UInt32 mFirstFrame = 0;     // of the first of them that has not been given out
+  UInt32 mDecodedFrames = 0;  // not given out
+  UInt32 mMissingFrames = 0;  // that the last packet had less than the others
+};
