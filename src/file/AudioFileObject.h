@@ -51,6 +51,10 @@ class AudioFileObject {
 
   // Properties.
 
+  AudioFileValueInfo GetPropertyInfo(UInt32 id);
+  void GetProperty(UInt32 id, UInt32& ioSize, void* outValue);
+  void SetProperty(UInt32 id, UInt32 size, const void* value);
+  /// Null for a property that such files do not have.
   virtual const AudioFileProperty* FindProperty(UInt32 id);
 
   const AudioStreamBasicDescription& DataFormat() const { return mDataFormat; }
@@ -163,20 +167,42 @@ class AudioFileObject {
   bool mNeedsSizeUpdate = false;
 
  private:
-  friend struct BaseProperties;
-
   bool HasConstantPackets() const { return mDataFormat.bytesPerPacket != 0; }
+  SInt64 CountListedPackets() const { return mPacketTable ? mPacketTable->size() : 0; }
+  /// The first that do not reach behind a position.
+  SInt64 CountPacketsUpTo(SInt64 position) const;
   void ReadConstantPackets(bool useCache, UInt32& outBytes, SInt64 start, UInt32& ioPackets, void* buffer);
-  void ReadListedPackets(bool useCache, UInt32& outBytes, AudioStreamPacketDescription* descriptions, SInt64 start,
-                         UInt32& ioPackets, void* buffer);
   void WriteConstantPackets(bool useCache, SInt64 start, UInt32& ioPackets, const void* buffer);
   void AppendPackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions, SInt64 start,
                      UInt32& ioPackets, const void* buffer);
+  /// Takes the new end of audio data that was written.
+  void DataWritten(SInt64 end);
 
   void PacketToFrame(AudioFileFrameTranslation& translation);
   void FrameToPacket(AudioFileFrameTranslation& translation);
   void PacketToByte(AudioBytePacketTranslation& translation);
   void ByteToPacket(AudioBytePacketTranslation& translation);
+  Float64 EstimatePacketSize() const;
+
+  // Behind the rows of the property table.
+  const AudioStreamBasicDescription& GetDataFormat() { return mDataFormat; }
+  SInt64 GetDataOffset() { return mDataOffset; }
+  OSType GetFileType() { return mFileType; }
+  UInt32 GetIsOptimized() { return mIsOptimized; }
+  UInt32 GetDeferSizeUpdates() { return mDeferSizeUpdates; }
+  void SetDeferSizeUpdates(UInt32 defer) { mDeferSizeUpdates = defer; }
+  void LowerNumBytes(SInt64 count);
+  void LowerNumPackets(SInt64 count);
+  UInt32 IsAtEnd() { return mDataSource->GetPos() >= mDataOffset + GetNumBytes(); }
+  AudioFileValueInfo GetSourceBitDepthSize() { return {sizeof(SInt32), CanWrite()}; }
+  SInt32 GetSourceBitDepthOrBits();
+  void GetWholeChannelLayout(UInt32& ioSize, void* outLayout);
+  void GetClearedRegionList(UInt32& ioSize, void* outList);
+  void GetLyricsString(UInt32& ioSize, void* outString);
+  QLRef CopyInfoDictionary();
+  void TakeInfoDictionary(QLDictionaryRef dictionary) { SetInfoDictionary(HvDictionary(dictionary)); }
+  QLRef CopySoundCheckDictionary();
+  void TakeSoundCheckDictionary(QLDictionaryRef dictionary) { SetSoundCheckDictionary(HvDictionary(dictionary)); }
 
   UInt32 mDeferSizeUpdates = 1;
   bool mFirstSetFormat = true;

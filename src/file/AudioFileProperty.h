@@ -1,8 +1,7 @@
 #pragma once
 
-#include <cstring>
-
 #include "platform/runtime/QLRef.h"
+#include "utility/ByteOrder.h"
 #include "utility/Status.h"
 
 class AudioFileObject;
@@ -51,7 +50,7 @@ struct FileMethod;
 template <class File, class Value, Value (File::*kMethod)()>
 requires(!std::is_same_v<Value, AudioFileValueInfo>) struct FileMethod<kMethod> {
   static void Call(AudioFileObject& file, UInt32&, void* outValue) {
-    Value value = (static_cast<File&>(file).*kMethod)();
+    std::remove_cvref_t<Value> value = (static_cast<File&>(file).*kMethod)();
     if constexpr (std::is_same_v<Value, QLRef>) {
       const QLTypeRef object = value.Release();
       std::memcpy(outValue, &object, sizeof object);
@@ -64,9 +63,7 @@ requires(!std::is_same_v<Value, AudioFileValueInfo>) struct FileMethod<kMethod> 
 template <class File, class Value, void (File::*kMethod)(Value)>
 requires(!kIsInOut<Value>) struct FileMethod<kMethod> {
   static void Call(AudioFileObject& file, UInt32, const void* newValue) {
-    std::remove_cvref_t<Value> value;
-    std::memcpy(&value, newValue, sizeof value);
-    (static_cast<File&>(file).*kMethod)(value);
+    (static_cast<File&>(file).*kMethod)(LoadNative<std::remove_cvref_t<Value>>(newValue));
   }
 };
 
@@ -74,8 +71,7 @@ requires(!kIsInOut<Value>) struct FileMethod<kMethod> {
 template <class File, class Record, void (File::*kMethod)(Record&)>
 requires(!std::is_const_v<Record>) struct FileMethod<kMethod> {
   static void Call(AudioFileObject& file, UInt32&, void* ioValue) {
-    Record record;
-    std::memcpy(&record, ioValue, sizeof record);
+    auto record = LoadNative<Record>(ioValue);
     (static_cast<File&>(file).*kMethod)(record);
     std::memcpy(ioValue, &record, sizeof record);
   }

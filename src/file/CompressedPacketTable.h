@@ -19,7 +19,6 @@ class CompressedPacketTable {
   /// Of the packets.
   SInt64 size() const { return mPacketCount; }
   bool empty() const { return mPacketCount == 0; }
-  UInt32 FramesPerPacket() const { return mFramesPerPacket; }
 
   void push_back(const AudioStreamPacketDescriptionExtended& packet);
   /// Throws -1 for an index that there is not.
@@ -29,26 +28,17 @@ class CompressedPacketTable {
   void Truncate(SInt64 count);
 
  private:
-  static constexpr SInt64 kGroupSize = 32;
-  using Group = AudioStreamPacketDescriptionExtended[kGroupSize];
-
-  /// How a group of packets is packed. Positions count from the first packet of the group.
-  enum class Encoding : UInt8 {
-    kEnds16,         // back to back: UInt16 ends
-    kStartsSizes16,  // UInt16 next start, UInt16 size
-    kEnds32,
-    kStarts32Sizes16,
-    kEnds64,
-    kStarts64Sizes32,
-    kPlain  // whole descriptions
-  };
+  /// A group of packets. A full one is packed into records of a position and a size, as wide as its largest values
+  /// need. Positions count from the first packet. Packets that lie back to back need no sizes: their position is the
+  /// end of the packet. For others it is the start of the next one.
   struct PacketBase {
-    SInt64 base;
-    Encoding encoding;
     std::unique_ptr<UInt8[]> block;
+    SInt64 start = 0;
+    UInt8 positionWidth = 0;  // 0: whole descriptions
+    UInt8 sizeWidth = 0;
   };
 
-  static void Compress(PacketBase& base);
+  static void Compress(PacketBase& group);
 
   std::vector<PacketBase> mGroups;
   SInt64 mPacketCount = 0;

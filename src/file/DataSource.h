@@ -21,6 +21,7 @@ class DataSource {
 
   virtual bool CanRead() const = 0;
   virtual bool CanWrite() const = 0;
+  virtual bool CanSetSize() const { return CanWrite(); }
   virtual SInt64 GetSize() = 0;
   /// Cuts the file or extends it with zeros.
   virtual void SetSize(SInt64 size) = 0;
@@ -83,6 +84,7 @@ class Seekable_DataSource : public DataSource {
 
   bool CanRead() const override { return mCallbacks.read; }
   bool CanWrite() const override { return mCallbacks.write; }
+  bool CanSetSize() const override { return mCallbacks.setSize; }
   SInt64 GetSize() override;
   void SetSize(SInt64 size) override;
 
@@ -119,6 +121,7 @@ class Cached_DataSource : public DataSource {
 
   bool CanRead() const override { return mSource->CanRead(); }
   bool CanWrite() const override { return mSource->CanWrite(); }
+  bool CanSetSize() const override { return mSource->CanSetSize(); }
   SInt64 GetSize() override { return mSource->GetSize(); }
   void SetSize(SInt64 size) override;
 

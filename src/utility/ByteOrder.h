@@ -23,16 +23,21 @@ constexpr T ByteSwap(T value) {
 
 /// Numbers in unaligned bytes. The caller knows that sizeof(T) bytes are there; ByteReader checks it.
 template <class T>
-T LoadLittle(const void* bytes) {
+T LoadNative(const void* bytes) {
   T value;
   std::memcpy(&value, bytes, sizeof value);
+  return value;
+}
+
+template <class T>
+T LoadLittle(const void* bytes) {
+  const T value = LoadNative<T>(bytes);
   return std::endian::native == std::endian::little ? value : ByteSwap(value);
 }
 
 template <class T>
 T LoadBig(const void* bytes) {
-  T value;
-  std::memcpy(&value, bytes, sizeof value);
+  const T value = LoadNative<T>(bytes);
   return std::endian::native == std::endian::big ? value : ByteSwap(value);
 }
 

@@ -1,0 +1,287 @@
+#include "Sonorix/AudioFile.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "Quillon/Quillon.h"
+#include "file/AudioFileFormatRegistry.h"
+#include "file/AudioFileObjectHandle.h"
+
+namespace {
+
+constexpr size_t kPathSize = 1024;
+constexpr size_t kDetectionSize = 8192;
+/// More tags in a row are no music.
+constexpr int kMostTags = 1000;
+
+template <class Body>
+OSStatus FamilyCall(Body&& body) {
+  return CatchStatus(kMemoryFullError, kFileError_Unspecified, [&] {
+    body();
+    return OSStatus{kNoError};
+  });
+}
+
+/// Runs a call on an open file, alone.
+template <class Body>
+OSStatus LockedCall(AudioFileID ref, Body&& body) {
+  return CatchStatus(kFileError_Unspecified, kFileError_Unspecified, [&] {
+    AudioFileLocker locker(ref);
+    body(locker.File());
+    return OSStatus{kNoError};
+  });
+}
+
+/// How many bytes of an ID3 tag stand before the audio.
+UInt32 ID3Size(ByteSpan data) {
+  if (data.size() < 3) return 0;
+  if (std::memcmp(data.data(), "TAG", 3) == 0) return 128;
+  if (data.size() < 10 || std::memcmp(data.data(), "ID3", 3) != 0 || data[3] == 0xFF || data[4] == 0xFF) return 0;
+  UInt32 size = 0;
+  for (const UInt8 byte : data.subspan(6, 4)) size = size << 7 | (byte & 0x7F);
+  return size + 10;
+}
+
+/// The bytes that tell what the file is.
+std::vector<UInt8> ReadStart(DataSource& source) {
+  std::vector<UInt8> data = source.ReadBlock(0, kDetectionSize);
+  SInt64 position = 0;
+  for (int tags = 0; tags < kMostTags && data.size() >= 10; ++tags) {
+    const UInt32 tagSize = ID3Size(data);
+    if (tagSize == 0) break;
+    position += tagSize;
+    data = source.ReadBlock(position, kDetectionSize);
+  }
+  return data;
+}
+
+std::string PathOf(QLURLRef url) {
+  char path[kPathSize];
+  if (!QLURLGetFileSystemPath(url, path, sizeof path)) throw OSStatus{kFileError_FileNotFound};
+  return path;
+}
+
+std::string ExtensionOf(QLURLRef url) {
+  const QLRef extension = QLRef::Adopt(QLURLCopyPathExtension(url));
+  char text[kPathSize];
+  return QLStringGetCString(extension, text, sizeof text, kQLEncoding_UTF8) ? text : "";
+}
+
+std::unique_ptr<AudioFileObject> NewFileObject(const AudioFileFormat* format) {
+  std::unique_ptr<AudioFileObject> file = format ? format->New() : nullptr;
+  if (!file) throw OSStatus{kFileError_UnsupportedFileType};
+  return file;
+}
+
+AudioFileID HandOut(std::unique_ptr<AudioFileObject> file) {
+  return std::make_unique<AudioFileObjectHandle>(std::move(file)).release()->GetRef();
+}
+
+/// One channel has nothing to interleave with.
+AudioStreamBasicDescription WithoutIdleFlags(AudioStreamBasicDescription format) {
+  if (format.formatID == FourCC("lpcm") && format.channelsPerFrame == 1) {
+    format.formatFlags &= ~kStreamFormat_NonInterleaved;
+  }
+  return format;
+}
+
+}  // namespace
+
+OSStatus AudioFileOpenURL(QLURLRef url, SInt8 permissions, OSType typeHint, AudioFileID* outFile) {
+  if (!url || !outFile) return kParameterError;
+  return FamilyCall([&] {
+    const int access = permissions == kFilePermission_ReadWrite ? O_RDWR
+                       : permissions == kFilePermission_Write   ? O_WRONLY
+                                                                : O_RDONLY;
+    const int descriptor = open(PathOf(url).c_str(), access | O_CLOEXEC);
+    if (descriptor < 0) throw OSStatus{kFileError_FileNotFound};
+    auto source = std::make_unique<UnixFile_DataSource>(descriptor, static_cast<UInt8>(permissions));
+
+    if (access == O_WRONLY || source->GetSize() == 0) throw OSStatus{kFileError_Unspecified};
+    const std::vector<UInt8> data = ReadStart(*source);
+    std::unique_ptr<AudioFileObject> file =
+        NewFileObject(GetAudioFileFormatRegistry().GetFormatForFile(ExtensionOf(url), typeHint, data));
+    *outFile = nullptr;
+    file->DoOpen(std::make_unique<Cached_DataSource>(std::move(source)), static_cast<UInt8>(permissions));
+    const AudioStreamBasicDescription& format = file->DataFormat();
+    if (format.formatID == FourCC("lpcm") && file->GetNumPackets() > file->GetNumBytes() / format.bytesPerPacket) {
+      throw OSStatus{kFileError_InvalidFile};
+    }
+    *outFile = HandOut(std::move(file));
+  });
+}
+
+OSStatus AudioFileOpenWithCallbacks(void* clientData, AudioFileReadCallback readProc, AudioFileWriteCallback writeProc,
+                                    AudioFileGetSizeCallback getSizeProc, AudioFileSetSizeCallback setSizeProc,
+                                    OSType typeHint, AudioFileID* outFile) {
+  if (!outFile) return kParameterError;
+  return FamilyCall([&] {
+    auto source = std::make_unique<Seekable_DataSource>(
+        Seekable_DataSource::Callbacks{clientData, readProc, writeProc, getSizeProc, setSizeProc});
+    const std::vector<UInt8> data = ReadStart(*source);
+    const AudioFileFormatRegistry& registry = GetAudioFileFormatRegistry();
+    const AudioFileFormat* format = registry.GetFormatForData(data);
+    if (!format) {
+      format = registry.Get(typeHint);
+      if (format && format->FileDataIsThisFormat(data) == AudioFileFormat::Match::kNo) format = nullptr;
+    }
+    std::unique_ptr<AudioFileObject> file = NewFileObject(format);
+    *outFile = nullptr;
+    file->DoOpen(std::move(source), writeProc || setSizeProc ? kFilePermission_ReadWrite : kFilePermission_Read);
+    *outFile = HandOut(std::move(file));
+  });
+}
+
+OSStatus AudioFileCreateWithURL(QLURLRef url, OSType fileType, const AudioStreamBasicDescription* format, UInt32 flags,
+                                AudioFileID* outFile) {
+  if (!url || !format || !outFile) return kParameterError;
+  return FamilyCall([&] {
+    std::unique_ptr<AudioFileObject> file = NewFileObject(GetAudioFileFormatRegistry().Get(fileType));
+    const AudioStreamBasicDescription description = WithoutIdleFlags(*format);
+    const std::string path = PathOf(url);
+    const bool exists = access(path.c_str(), F_OK) == 0;
+    if (exists && !(flags & kNewFile_EraseExisting)) throw OSStatus{kFileError_FileExists};
+
+    *outFile = nullptr;
+    file->CheckDataFormat(description);
+    const int descriptor = open(path.c_str(), O_RDWR | O_CLOEXEC | (exists ? 0 : O_CREAT | O_EXCL), 0644);
+    if (descriptor < 0) throw OSStatus{kFileError_Permissions};
+    auto source = std::make_unique<UnixFile_DataSource>(descriptor, kFilePermission_ReadWrite);
+    file->DoInitialize(std::make_unique<Cached_DataSource>(std::move(source)), description, flags);
+    *outFile = HandOut(std::move(file));
+  });
+}
+
+OSStatus AudioFileInitializeWithCallbacks(void* clientData, AudioFileReadCallback readProc,
+                                          AudioFileWriteCallback writeProc, AudioFileGetSizeCallback getSizeProc,
+                                          AudioFileSetSizeCallback setSizeProc, OSType fileType,
+                                          const AudioStreamBasicDescription* format, UInt32 flags,
+                                          AudioFileID* outFile) {
+  if (!format || !outFile) return kParameterError;
+  return FamilyCall([&] {
+    std::unique_ptr<AudioFileObject> file = NewFileObject(GetAudioFileFormatRegistry().Get(fileType));
+    *outFile = nullptr;
+    file->DoInitialize(std::make_unique<Seekable_DataSource>(
+                           Seekable_DataSource::Callbacks{clientData, readProc, writeProc, getSizeProc, setSizeProc}),
+                       WithoutIdleFlags(*format), flags);
+    *outFile = HandOut(std::move(file));
+  });
+}
+
+OSStatus AudioFileClose(AudioFileID ref) {
+  return CatchStatus(kFileError_Unspecified, kFileError_Unspecified, [&] {
+    AudioFileLocker locker(ref);
+    locker.WillDie();
+    const OSStatus status = FamilyCall([&] { locker.File().DoClose(); });
+    // A file that could not be finished stays open, as long as there is something left to finish.
+    if (status == kNoError || !locker.File().IsOpen()) locker.DeleteHandle();
+    return status;
+  });
+}
+
+OSStatus AudioFileOptimize(AudioFileID ref) {
+  return LockedCall(ref, [](AudioFileObject& file) { file.DoOptimize(); });
+}
+
+OSStatus AudioFileReadBytes(AudioFileID ref, Boolean useCache, SInt64 startByte, UInt32* ioNumberBytes,
+                            void* outBuffer) {
+  return LockedCall(ref, [&](AudioFileObject& file) {
+    if (!ioNumberBytes) throw OSStatus{kParameterError};
+    const UInt32 wanted = std::exchange(*ioNumberBytes, 0);
+    *ioNumberBytes = file.ReadBytes(useCache, startByte, wanted, outBuffer);
+    if (*ioNumberBytes < wanted) throw OSStatus{kFileError_EndOfFile};
+  });
+}
+
+OSStatus AudioFileWriteBytes(AudioFileID ref, Boolean useCache, SInt64 startByte, UInt32* ioNumberBytes,
+                             const void* buffer) {
+  if (startByte < 0 || !ioNumberBytes || !buffer || *ioNumberBytes == 0) return kParameterError;
+  return LockedCall(ref, [&](AudioFileObject& file) {
+    if (file.DataFormat().bytesPerPacket == 0) throw OSStatus{kFileError_UnsupportedOperation};
+    file.WriteBytes(useCache, startByte, *ioNumberBytes, buffer);
+  });
+}
+
+OSStatus AudioFileReadPackets(AudioFileID ref, Boolean useCache, UInt32* outNumberBytes,
+                              AudioStreamPacketDescription* outPacketDescriptions, SInt64 startPacket,
+                              UInt32* ioNumberPackets, void* outBuffer) {
+  if (!ioNumberPackets || *ioNumberPackets == 0 || startPacket < 0) return kParameterError;
+  return LockedCall(ref, [&](AudioFileObject& file) {
+    UInt32 bytes = 0;
+    file.ReadPackets(useCache, bytes, outPacketDescriptions, startPacket, *ioNumberPackets, outBuffer);
+    if (outNumberBytes) *outNumberBytes = bytes;
+  });
+}
+
+OSStatus AudioFileReadPacketData(AudioFileID ref, Boolean useCache, UInt32* ioNumberBytes,
+                                 AudioStreamPacketDescription* outPacketDescriptions, SInt64 startPacket,
+                                 UInt32* ioNumberPackets, void* outBuffer) {
+  if (!ioNumberBytes || *ioNumberBytes == 0 || !ioNumberPackets || *ioNumberPackets == 0 || startPacket < 0) {
+    return kParameterError;
+  }
+  return LockedCall(ref, [&](AudioFileObject& file) {
+    file.ReadPacketData(useCache, *ioNumberBytes, outPacketDescriptions, startPacket, *ioNumberPackets, outBuffer);
+  });
+}
+
+OSStatus AudioFileWritePackets(AudioFileID ref, Boolean useCache, UInt32 numberBytes,
+                               const AudioStreamPacketDescription* packetDescriptions, SInt64 startPacket,
+                               UInt32* ioNumberPackets, const void* buffer) {
+  if (!ioNumberPackets) return kParameterError;
+  return LockedCall(ref, [&](AudioFileObject& file) {
+    if (!file.CanWrite()) throw OSStatus{kFileError_Permissions};
+    file.WritePackets(useCache, numberBytes, packetDescriptions, startPacket, *ioNumberPackets, buffer);
+  });
+}
+
+OSStatus AudioFileGetPropertyInfo(AudioFileID ref, UInt32 propertyID, UInt32* outSize, UInt32* outWritable) {
+  if (!ref) return kParameterError;
+  AudioFileValueInfo info{};
+  const OSStatus status = LockedCall(ref, [&](AudioFileObject& file) { info = file.GetPropertyInfo(propertyID); });
+  if (outSize) *outSize = info.size;
+  if (outWritable) *outWritable = info.writable;
+  return status;
+}
+
+OSStatus AudioFileGetProperty(AudioFileID ref, UInt32 propertyID, UInt32* ioSize, void* outValue) {
+  if (!ref || !ioSize || !outValue) return kParameterError;
+  return LockedCall(ref, [&](AudioFileObject& file) { file.GetProperty(propertyID, *ioSize, outValue); });
+}
+
+OSStatus AudioFileSetProperty(AudioFileID ref, UInt32 propertyID, UInt32 size, const void* value) {
+  if (!ref || (!value && size > 0)) return kParameterError;
+  return LockedCall(ref, [&](AudioFileObject& file) { file.SetProperty(propertyID, size, value); });
+}
+
+OSStatus AudioFileCountUserData(AudioFileID ref, UInt32 userDataID, UInt32* outCount) {
+  if (!outCount) return kParameterError;
+  *outCount = 0;
+  return LockedCall(ref, [&](AudioFileObject& file) { *outCount = file.CountUserData(userDataID); });
+}
+
+OSStatus AudioFileGetUserDataSize(AudioFileID ref, UInt32 userDataID, UInt32 index, UInt32* outSize) {
+  if (!outSize) return kParameterError;
+  *outSize = 0;
+  return LockedCall(ref, [&](AudioFileObject& file) { *outSize = file.GetUserDataSize(userDataID, index); });
+}
+
+OSStatus AudioFileGetUserData(AudioFileID ref, UInt32 userDataID, UInt32 index, UInt32* ioSize, void* outData) {
+  if (!ioSize) return kFileError_BadPropertySize;
+  if (!outData) return kParameterError;
+  return LockedCall(ref, [&](AudioFileObject& file) { file.GetUserData(userDataID, index, *ioSize, outData); });
+}
+
+OSStatus AudioFileSetUserData(AudioFileID ref, UInt32 userDataID, UInt32 index, UInt32 size, const void* data) {
+  if (!data && size > 0) return kParameterError;
+  return LockedCall(ref, [&](AudioFileObject& file) {
+    if (!file.CanWrite()) throw OSStatus{kFileError_Permissions};
+    file.SetUserData(userDataID, index, size, data);
+  });
+}
+
+OSStatus AudioFileRemoveUserData(AudioFileID ref, UInt32 userDataID, UInt32 index) {
+  return LockedCall(ref, [&](AudioFileObject& file) {
+    if (!file.CanWrite()) throw OSStatus{kFileError_Permissions};
+    file.RemoveUserData(userDataID, index);
+  });
+}

@@ -1,0 +1,166 @@
+#include "file/formats/NextAudioFile.h"
+
+#include <algorithm>
+
+#include "Sonorix/AudioFormat.h"
+#include "utility/ByteWriter.h"
+#include "utility/Saturate.h"
+
+namespace {
+
+constexpr UInt32 kMagic = FourCC(".snd");
+constexpr UInt32 kLinear = kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_Packed;
+constexpr UInt32 kFloat = kStreamFormat_Float | kStreamFormat_BigEndian | kStreamFormat_Packed;
+
+struct Encoding {
+  UInt32 code;
+  UInt32 formatID;
+  UInt32 flags;
+  UInt32 bits;
+};
+constexpr Encoding kEncodings[] = {
+    {1, FourCC("ulaw"), kStreamFormat_BigEndian | kStreamFormat_Packed, 8},
+    {2, FourCC("lpcm"), kLinear, 8},
+    {3, FourCC("lpcm"), kLinear, 16},
+    {4, FourCC("lpcm"), kLinear, 24},
+    {5, FourCC("lpcm"), kLinear, 32},
+    {6, FourCC("lpcm"), kFloat, 32},
+    {7, FourCC("lpcm"), kFloat, 64},
+};
+
+/// The encoding of a data format, or null.
+const Encoding* FindEncoding(const AudioStreamBasicDescription& format) {
+  const auto holds = [&](const Encoding& encoding) {
+    if (format.formatID != encoding.formatID) return false;
+    if (format.formatID != FourCC("lpcm")) return true;
+    const UInt32 differentFlags = format.formatFlags ^ encoding.flags;
+    return format.bitsPerChannel == encoding.bits && !(differentFlags & kStreamFormat_Float) &&
+           (encoding.bits == 8 || !(differentFlags & kStreamFormat_BigEndian)) &&
+           format.bytesPerPacket == encoding.bits / 8 * format.channelsPerFrame;
+  };
+  const auto* found = std::ranges::find_if(kEncodings, holds);
+  return found != std::end(kEncodings) ? found : nullptr;
+}
+
+class NextAudioFile : public AudioFileObject {
+ public:
+  using AudioFileObject::AudioFileObject;
+
+ private:
+  bool IsDataFormatSupported(const AudioStreamBasicDescription& format) override { return FindEncoding(format); }
+  void OpenFromDataSource() override;
+  void InitializeDataSource(const AudioStreamBasicDescription& format, UInt32 flags) override;
+  void UpdateDataFormat(const AudioStreamBasicDescription& format) override;
+  void UpdateSize() override;
+  void CheckFilePosition(SInt64 position) override {
+    if (position >= SNDSoundStruct::kUnknownDataSize) throw OSStatus{kFileError_TooBig};
+  }
+
+  void WriteFormat();
+};
+
+void NextAudioFile::OpenFromDataSource() {
+  const std::vector<UInt8> bytes = mDataSource->ReadBlock(0, SNDSoundStruct::kSize);
+  ByteReader reader(bytes, kFileError_InvalidFile);
+  const SNDSoundStruct header = SNDSoundStruct::Read(reader);
+  mDataOffset = header.dataLocation;
+  SetDataFormat(ASBDfromSNDSoundStruct(header));
+  SInt64 dataSize = header.dataSize;
+  if (header.dataSize == SNDSoundStruct::kUnknownDataSize) {
+    dataSize = mDataSource->GetSize() - mDataOffset;
+    if (dataSize < 0) throw OSStatus{kFileError_InvalidFile};
+  }
+  SetNumBytes(dataSize);
+  SetNumPackets(dataSize / mDataFormat.bytesPerPacket);
+}
+
+void NextAudioFile::InitializeDataSource(const AudioStreamBasicDescription&, UInt32) {
+  mDataOffset = SNDSoundStruct::kSize;
+  ByteWriter header;
+  header.Be32(kMagic);
+  header.Be32(SNDSoundStruct::kSize);
+  header.Zeros(SNDSoundStruct::kSize - header.Size());
+  mDataSource->WriteBytes(0, header.Span());
+  WriteFormat();
+}
+
+void NextAudioFile::WriteFormat() {
+  ByteWriter fields;
+  fields.Be32(FindEncoding(mDataFormat)->code);
+  fields.Be32(SaturateTo<SInt32>(mDataFormat.sampleRate));
+  fields.Be32(mDataFormat.channelsPerFrame);
+  mDataSource->WriteBytes(12, fields.Span());
+}
+
+void NextAudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
+  SetDataFormat(format);
+  WriteFormat();
+}
+
+void NextAudioFile::UpdateSize() {
+  ByteWriter size;
+  size.Be32(static_cast<UInt32>(std::min<SInt64>(GetNumBytes(), SNDSoundStruct::kUnknownDataSize)));
+  mDataSource->WriteBytes(8, size.Span());
+  SetFileSize(mDataOffset + GetNumBytes());
+}
+
+constexpr const char* kExtensions[] = {"snd", "au"};
+constexpr const char* kTypeIdentifiers[] = {"public.au-audio", "public.ulaw-audio"};
+constexpr const char* kMIMETypes[] = {"audio/basic", "audio/au", "audio/snd"};
+constexpr UInt32 kKTCCodes[] = {FourCC("NxTs"), FourCC("NeXT"), FourCC("NxTS")};
+
+}  // namespace
+
+SNDSoundStruct SNDSoundStruct::Read(ByteReader& reader) {
+  ByteReader fields = reader.Sub(kSize);
+  fields.Skip(sizeof kMagic);
+  SNDSoundStruct header{fields.Be32(), fields.Be32(), fields.Be32(), fields.Be32(), fields.Be32()};
+  // Some writers let the sign of a 16-bit rate fill the field.
+  if (header.sampleRate >> 16 == 0xFFFF) header.sampleRate &= 0xFFFF;
+  return header;
+}
+
+AudioStreamBasicDescription ASBDfromSNDSoundStruct(const SNDSoundStruct& header) {
+  const auto* encoding = std::ranges::find(kEncodings, header.encoding, &Encoding::code);
+  if (encoding == std::end(kEncodings)) throw OSStatus{kFileError_UnsupportedDataFormat};
+  const UInt32 frameBytes = encoding->bits / 8 * header.channelCount;
+  return {Float64(header.sampleRate),
+          encoding->formatID,
+          encoding->flags,
+          frameBytes,
+          1,
+          frameBytes,
+          header.channelCount,
+          encoding->bits,
+          0};
+}
+
+NextAudioFormat::NextAudioFormat(OSType fileType)
+    : AudioFileFormat(fileType, {"NeXT/Sun", kExtensions, kTypeIdentifiers, kMIMETypes, kKTCCodes}) {}
+
+AudioFileFormat::Match NextAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
+  return data.size() >= 4 && LoadBig<UInt32>(data.data()) == kMagic ? Match::kYes : Match::kNo;
+}
+
+std::vector<UInt32> NextAudioFormat::GetAvailableFormatIDs() const { return {FourCC("lpcm"), FourCC("ulaw")}; }
+
+std::vector<AudioStreamBasicDescription> NextAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
+  std::vector<AudioStreamBasicDescription> descriptions;
+  for (const Encoding& encoding : kEncodings) {
+    if (encoding.formatID != formatID) continue;
+    AudioStreamBasicDescription description{};
+    description.formatID = formatID;
+    if (formatID == FourCC("lpcm")) {
+      description.formatFlags = encoding.flags;
+      description.framesPerPacket = 1;
+      description.bitsPerChannel = encoding.bits;
+    } else {
+      UInt32 size = sizeof description;
+      ThrowIfError(AudioFormatGetProperty(kFormatProperty_FormatInfo, 0, nullptr, &size, &description));
+    }
+    descriptions.push_back(description);
+  }
+  return descriptions;
+}
+
+std::unique_ptr<AudioFileObject> NextAudioFormat::New() const { return std::make_unique<NextAudioFile>(FileType()); }

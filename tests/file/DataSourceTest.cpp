@@ -1,0 +1,73 @@
+#include "file/DataSource.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "support/AudioFiles.h"
+
+namespace {
+
+/// Memory that counts how often it is read.
+class CountingSource : public DataSource {
+ public:
+  explicit CountingSource(std::vector<UInt8>& content, int& reads) : mContent(content), mReads(reads) {}
+
+  bool CanRead() const override { return true; }
+  bool CanWrite() const override { return true; }
+  SInt64 GetSize() override { return static_cast<SInt64>(mContent.size()); }
+  void SetSize(SInt64 size) override { mContent.resize(size); }
+
+ private:
+  size_t Read(SInt64 position, std::span<UInt8> buffer, bool) override {
+    ++mReads;
+    if (position >= GetSize()) return 0;
+    const size_t count = std::min(buffer.size(), mContent.size() - position);
+    std::copy_n(mContent.begin() + position, count, buffer.begin());
+    return count;
+  }
+  size_t Write(SInt64 position, ByteSpan bytes, bool) override {
+    mContent.resize(std::max(mContent.size(), position + bytes.size()));
+    std::ranges::copy(bytes, mContent.begin() + position);
+    return bytes.size();
+  }
+
+  std::vector<UInt8>& mContent;
+  int& mReads;
+};
+
+TEST(CachedDataSource, AlwaysShowsWhatTheFileHolds) {
+  std::vector<UInt8> content = NoiseBytes(200'000);
+  const std::vector<UInt8> other = NoiseBytes(60'000);
+  int reads = 0;
+  Cached_DataSource source(std::make_unique<CountingSource>(content, reads));
+  std::mt19937 random(3);
+  for (int i = 0; i < 5000; ++i) {
+    const SInt64 position = random() % 210'000;
+    const size_t count = random() % (i % 10 == 0 ? 50'000 : 300);
+    if (i % 50 == 0) {
+      source.SetSize(100'000 + random() % 100'000);
+    } else if (i % 3 == 0) {
+      source.WriteBytes(position, std::span(other).subspan(i, count));
+    } else {
+      std::vector<UInt8> bytes(count);
+      bytes.resize(source.ReadBytes(position, bytes));
+      const size_t start = std::min<size_t>(position, content.size());
+      const size_t there = std::min(count, content.size() - start);
+      ASSERT_TRUE(std::ranges::equal(bytes, std::span(content).subspan(start, there))) << i;
+      ASSERT_EQ(source.GetPos(), position + static_cast<SInt64>(there));
+    }
+  }
+}
+
+TEST(CachedDataSource, MakesFewReadsOfMany) {
+  std::vector<UInt8> content = NoiseBytes(1 << 20);
+  int reads = 0;
+  Cached_DataSource source(std::make_unique<CountingSource>(content, reads));
+  UInt8 buffer[100];
+  for (SInt64 position = 0; position < (1 << 20); position += sizeof buffer) source.ReadBytes(position, buffer);
+  EXPECT_LE(reads, (1 << 20) / 32768 + 2);
+}
+
+}  // namespace

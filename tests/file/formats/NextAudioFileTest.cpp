@@ -1,0 +1,119 @@
+#include <gtest/gtest.h>
+
+#include "support/AudioFiles.h"
+#include "support/Files.h"
+#include "utility/ByteWriter.h"
+
+namespace {
+
+constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_Packed;
+constexpr UInt32 kFloat = kStreamFormat_Float | kStreamFormat_BigEndian | kStreamFormat_Packed;
+
+std::vector<UInt8> Header(UInt32 dataLocation, UInt32 dataSize, UInt32 encoding, UInt32 rate, UInt32 channels,
+                          size_t fileSize) {
+  ByteWriter header;
+  header.Bytes(".snd", 4);
+  for (const UInt32 field : {dataLocation, dataSize, encoding, rate, channels, 0u}) header.Be32(field);
+  std::vector<UInt8> file = header.Release();
+  file.resize(fileSize);
+  return file;
+}
+
+TEST(NextAudioFile, WritesWhatOtherProgramsRead) {
+  struct Case {
+    AudioStreamBasicDescription format;
+    const char* codec;
+  };
+  AudioStreamBasicDescription muLaw = LinearPCM(8000, 2, 8, kStreamFormat_BigEndian | kStreamFormat_Packed);
+  muLaw.formatID = FourCC("ulaw");
+  const TemporaryFolder folder;
+  const std::string path = folder / "sound.au";
+  const std::vector<UInt8> audio = NoiseBytes(24'000);
+  for (const Case& test : {
+           Case{muLaw, "pcm_mulaw"},
+           Case{LinearPCM(44100, 1, 8, kInteger), "pcm_s8"},
+           Case{LinearPCM(44100, 2, 16, kInteger), "pcm_s16be"},
+           Case{LinearPCM(48000, 2, 24, kInteger), "pcm_s24be"},
+           Case{LinearPCM(96000, 1, 32, kInteger), "pcm_s32be"},
+           Case{LinearPCM(44100, 2, 32, kFloat), "pcm_f32be"},
+           Case{LinearPCM(44100, 1, 64, kFloat), "pcm_f64be"},
+       }) {
+    SCOPED_TRACE(test.codec);
+    OpenFile file = OpenFile::Create(path, kFileType_NeXT, test.format, kNewFile_EraseExisting);
+    const auto packets = static_cast<UInt32>(audio.size() / test.format.bytesPerPacket);
+    ASSERT_EQ(file.WritePackets(0, packets, audio), kNoError);
+    ASSERT_EQ(file.Close(), kNoError);
+
+    EXPECT_EQ(RunTool("ffprobe -v error -show_entries stream=codec_name,sample_rate,channels -of csv=p=0 " + path),
+              std::string(test.codec) + "," + std::to_string(static_cast<int>(test.format.sampleRate)) + "," +
+                  std::to_string(test.format.channelsPerFrame) + "\n");
+    RunTool("ffmpeg -v error -y -i " + path + " -map 0 -c copy -f data " + path + ".raw");
+    EXPECT_EQ(ReadWholeFile(path + ".raw"), audio);
+
+    const OpenFile again = OpenFile::Read(path);
+    EXPECT_EQ(again.Get<SInt64>(kFileProperty_NumberPackets), packets);
+    EXPECT_EQ(again.ReadPackets(), audio);
+  }
+}
+
+TEST(NextAudioFile, RefusesFormatsThatItCannotTell) {
+  const TemporaryFolder folder;
+  for (const auto& format : {
+           LinearPCM(44100, 2, 16, kStreamFormat_SignedInteger | kStreamFormat_Packed),
+           LinearPCM(44100, 2, 12, kInteger),
+           LinearPCM(44100, 2, 16, kFloat),
+           AudioStreamBasicDescription{44100, FourCC("lpcm"), kInteger, 4, 1, 4, 1, 24, 0},
+           AudioStreamBasicDescription{44100, FourCC("alaw"), 0, 1, 1, 1, 1, 8, 0},
+       }) {
+    try {
+      OpenFile::Create(folder / "new.au", kFileType_NeXT, format);
+      FAIL();
+    } catch (OSStatus status) {
+      EXPECT_EQ(status, kFileError_UnsupportedDataFormat);
+    }
+  }
+  EXPECT_FALSE(std::filesystem::exists(folder / "new.au"));
+}
+
+TEST(NextAudioFile, ReadsHeadersOfManyWriters) {
+  struct Case {
+    const char* what;
+    std::vector<UInt8> content;
+    OSStatus status;
+    Float64 sampleRate = 0;
+    SInt64 bytes = 0;
+    SInt64 packets = 0;
+  };
+  for (const Case& test : {
+           Case{"plain", Header(28, 16000, 3, 8000, 1, 16028), kNoError, 8000, 16000, 8000},
+           Case{"a rate with its sign spread", Header(28, 4, 3, 0xFFFFAC44, 1, 32), kNoError, 44100, 4, 2},
+           Case{"data up to the end", Header(32, 0xFFFFFFFF, 2, 8000, 1, 1024), kNoError, 8000, 992, 992},
+           Case{"an unknown encoding", Header(28, 4, 23, 8000, 1, 32), kFileError_UnsupportedDataFormat},
+           Case{"data up to the end, but starting behind it", Header(2000, 0xFFFFFFFF, 2, 8000, 1, 1024),
+                kFileError_InvalidFile},
+           Case{"a part of a header", Header(28, 4, 3, 8000, 1, 27), kFileError_InvalidFile},
+       }) {
+    SCOPED_TRACE(test.what);
+    MemoryFile content(test.content);
+    try {
+      const OpenFile file = content.Read();
+      EXPECT_EQ(test.status, kNoError);
+      EXPECT_EQ(file.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).sampleRate, test.sampleRate);
+      EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberBytes), test.bytes);
+      EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberPackets), test.packets);
+    } catch (OSStatus status) {
+      EXPECT_EQ(status, test.status);
+    }
+  }
+}
+
+TEST(NextAudioFile, SurvivesDamage) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "good.au";
+  OpenFile file = OpenFile::Create(path, kFileType_NeXT, LinearPCM(44100, 2, 16, kInteger));
+  ASSERT_EQ(file.WritePackets(0, 100, NoiseBytes(400)), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  ReadDamagedCopies(path);
+}
+
+}  // namespace
