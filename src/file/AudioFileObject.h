@@ -88,7 +88,7 @@ class AudioFileObject {
   virtual void SetFormatList(UInt32 size, const void* items);
   /// The dictionaries' sizes are those of references.
   virtual AudioFileValueInfo GetInfoDictionarySize();
-  /// Adds the duration; formats add what the file says under the keys below.
+  /// Adds the duration; formats add what the file says under the keys of InfoDictionary.h.
   virtual void GetInfoDictionary(HvQLDictionary& dictionary);
   virtual void SetInfoDictionary(const HvQLDictionary& dictionary);
   virtual AudioFileValueInfo GetSoundCheckDictionarySize();
@@ -206,24 +206,4 @@ class AudioFileObject {
 
   UInt32 mDeferSizeUpdates = 1;
   bool mFirstSetFormat = true;
-};
-
-/// The keys of info dictionaries.
-struct InfoDictionaryKeys {
-  static constexpr const char* sAFDictionary_Album = "album";
-  static constexpr const char* sAFDictionary_Artist = "artist";
-  static constexpr const char* sAFDictionary_Tempo = "tempo";
-  static constexpr const char* sAFDictionary_KeySignature = "key signature";
-  static constexpr const char* sAFDictionary_TrackNumber = "track number";
-  static constexpr const char* sAFDictionary_Year = "year";
-  static constexpr const char* sAFDictionary_Composer = "composer";
-  static constexpr const char* sAFDictionary_Lyricist = "lyricist";
-  static constexpr const char* sAFDictionary_Title = "title";
-  static constexpr const char* sAFDictionary_Copyright = "copyright";
-  static constexpr const char* sAFDictionary_EncodingApplication = "encoding application";
-  static constexpr const char* sAFDictionary_Genre = "genre";
-  static constexpr const char* sAFDictionary_Comments = "comments";
-  static constexpr const char* sAFDictionary_SourceBitDepth = "source bit depth";
-  static constexpr const char* sAFDictionary_ISRC = "ISRC";
-  static constexpr const char* sAFDictionary_SubTitle = "subtitle";
 };

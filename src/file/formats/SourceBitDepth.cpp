@@ -23,3 +23,8 @@ SInt32 SourceBitDepthFromText(std::string_view text) {
   std::from_chars(text.data(), text.data() + text.size(), depth);
   return isFloat ? -depth : depth;
 }
+
+std::string TextOfSourceBitDepth(SInt32 depth) {
+  if (depth == 0) return {};
+  return depth > 0 ? "I" + std::to_string(depth) : "F" + std::to_string(-SInt64{depth});
+}

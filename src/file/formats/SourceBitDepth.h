@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "Sonorix/SonorixBase.h"
@@ -10,3 +11,5 @@
 SInt32 GetSourceBitDepthFromASBD(const AudioStreamBasicDescription& description);
 
 SInt32 SourceBitDepthFromText(std::string_view text);
+/// Empty for 0.
+std::string TextOfSourceBitDepth(SInt32 depth);

@@ -1,0 +1,13 @@
+#include "file/InfoDictionary.h"
+
+void AppendCommentStringToDictionary(HvQLDictionary& dictionary, QLStringRef comment) {
+  if (QLStringGetLength(comment) == 0) return;
+  const char* const key = InfoDictionaryKeys::sAFDictionary_Comments;
+  if (!dictionary.HasKey(key)) {
+    dictionary.AddString(key, comment);
+    return;
+  }
+  QLStringRef before = nullptr;
+  if (!dictionary.GetString(key, before)) return;
+  dictionary.AddString(key, QLRef::Adopt(QLStringCreateWithFormat("%@\n\n%@", before, comment)));
+}
