@@ -102,6 +102,10 @@ UInt32 ChunkyAudioFile::GetUserDataSize(UInt32 userDataID, UInt32 index) {
 }
 
 void ChunkyAudioFile::GetUserData(UInt32 userDataID, UInt32 index, UInt32& ioSize, void* outData) {
+  if (userDataID == mKind.containerID) {
+    ioSize = 0;
+    return;
+  }
   const ChunkInfo& chunk = mChunks[FindUserChunk(userDataID, index)];
   if (ioSize == 0) throw OSStatus{kFileError_BadPropertySize};
   const size_t size = std::min<UInt64>(ioSize, chunk.DataSize());

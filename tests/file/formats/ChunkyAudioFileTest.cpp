@@ -177,6 +177,24 @@ TEST(ChunkyAudioFile, KeepsAudioBehindAnOffset) {
   EXPECT_EQ(ReadUserData(file), (UserData{{FourCC("note"), {7, 8}}}));
 }
 
+TEST(ChunkyAudioFile, HidesTheContainerFromApplications) {
+  MemoryFile disk = Foreign(4, {0, 0, 0, 0}, {'n', 'o', 't', 'e', 0, 0, 0, 2, 7, 8});
+  TestFile file(true);
+  file.DoOpen(disk.Source(), kFilePermission_ReadWrite);
+  OSType ids[8];
+  UInt32 size = sizeof ids;
+  file.GetProperty(kFileProperty_ChunkIDs, size, ids);
+  EXPECT_EQ(std::vector(ids, ids + size / sizeof *ids), (std::vector<OSType>{kSound, FourCC("note")}));
+
+  UInt8 byte;
+  size = 1;
+  file.GetUserData(kContainer, 0, size, &byte);
+  EXPECT_EQ(size, 0);
+  EXPECT_THROW(file.CountUserData(kContainer), OSStatus);
+  EXPECT_THROW(file.SetUserData(kContainer, 0, 1, &byte), OSStatus);
+  EXPECT_THROW(file.RemoveUserData(kContainer, 0), OSStatus);
+}
+
 TEST(ChunkyAudioFile, KeepsWhatABrokenRecorderLeft) {
   // The recorder had no time to write the size of its audio data.
   const std::vector<UInt8> audio(1000, 0xEE);
