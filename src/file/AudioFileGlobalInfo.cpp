@@ -182,7 +182,7 @@ OSStatus AudioFileGetGlobalInfo(UInt32 propertyID, UInt32 specifierSize, const v
     }
     const auto wholeSize = static_cast<UInt32>(answer.items.size());
     const UInt32 written = std::min(wholeSize, room - room % info.itemSize);
-    std::memcpy(outValue, answer.items.data(), written);
+    std::copy_n(answer.items.begin(), written, static_cast<UInt8*>(outValue));
     return info.tellsWholeSize ? wholeSize : written;
   });
 }
