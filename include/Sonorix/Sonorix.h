@@ -10,8 +10,10 @@
 #include <Sonorix/AudioComponent.h>
 #include <Sonorix/AudioConverter.h>
 #include <Sonorix/AudioFile.h>
+#include <Sonorix/AudioFileStream.h>
 #include <Sonorix/AudioFormat.h>
 #include <Sonorix/AudioUnit.h>
+#include <Sonorix/ExtAudioFile.h>
 #include <Sonorix/HvShow.h>
 #include <Sonorix/ID3Parser.h>
 

@@ -7,8 +7,6 @@
 
 #include "file/AudioFileObject.h"
 
-class AudioFileStreamObject;
-
 /// What a file type is called, here and elsewhere. The lists live as long as the process.
 struct AudioFileTypeNames {
   const char* name;  // for people, before it is localised
@@ -23,7 +21,6 @@ struct AudioFileTypeNames {
 class AudioFileFormat {
  public:
   enum class Match { kNo, kMaybe, kYes };
-  using StreamFactory = std::unique_ptr<AudioFileStreamObject> (*)(OSType fileType);
 
   AudioFileFormat(OSType fileType, const AudioFileTypeNames& names) : mFileType(fileType), mNames(names) {}
   virtual ~AudioFileFormat() = default;
@@ -41,9 +38,6 @@ class AudioFileFormat {
   /// None for a format that such files cannot hold. Fields that may have any value are 0.
   virtual std::vector<AudioStreamBasicDescription> GetAvailableStreamDescriptions(UInt32 formatID) const = 0;
   virtual std::unique_ptr<AudioFileObject> New() const = 0;
-
-  /// Makes the parser for such files that arrive in pieces; null while the room of streams has not set it.
-  StreamFactory NewStream = nullptr;
 
  private:
   const OSType mFileType;

@@ -137,6 +137,16 @@ UInt32 Translate(UInt32 frameID, const char* FrameIDs::*from, const char* FrameI
 bool IsV2Tag(const void* bytes) { return std::memcmp(bytes, "ID3", 3) == 0; }
 bool IsV1Tag(const void* bytes) { return std::memcmp(bytes, "TAG", 3) == 0; }
 
+UInt32 ID3Size(ByteSpan bytes) {
+  if (bytes.size() < 3) return 0;
+  if (IsV1Tag(bytes.data())) return kID3V1TagSize;
+  if (!IsV2Tag(bytes.data()) || bytes.size() < ID3TagBase::kTagHeaderSize) return 0;
+  if (bytes[3] == 0xFF || bytes[4] == 0xFF) return 0;
+  UInt32 size = 0;
+  for (int i = 6; i < 10; ++i) size = size << 7 | (bytes[i] & 0x7F);
+  return size + ID3TagBase::kTagHeaderSize;
+}
+
 ID3TagBase::ID3TagBase(const void* tagHeader) { std::memcpy(mTagHeader.data(), tagHeader, mTagHeader.size()); }
 
 bool ID3TagBase::Init() {

@@ -11,6 +11,10 @@ bool IsV2Tag(const void* bytes);
 bool IsV1Tag(const void* bytes);
 
 constexpr UInt32 kID3V1TagSize = 128;
+
+/// The size of the tag that the bytes start with, to find what lies behind it; 0 without a tag, and for a version 2
+/// tag when its first ten bytes are not there.
+UInt32 ID3Size(ByteSpan bytes);
 constexpr UInt32 kID3GenreCount = 148;
 
 /// Whether a text is the exact name of a genre, and which.

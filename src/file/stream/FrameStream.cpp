@@ -1,0 +1,167 @@
+#include "file/stream/FrameStream.h"
+
+#include "file/id3/ID3TagBase.h"
+#include "utility/Saturate.h"
+
+namespace {
+
+bool HaveSameTiming(const AudioStreamBasicDescription& left, const AudioStreamBasicDescription& right) {
+  return left.sampleRate == right.sampleRate && left.framesPerPacket == right.framesPerPacket;
+}
+
+}  // namespace
+
+bool FrameStream::IsSameStream(const Frame& frame) const { return HaveSameTiming(frame.format, mDataFormat); }
+
+bool FrameStream::ReadFrame(ByteSpan bytes, Frame& frame) {
+  return ReadHeader(bytes, frame) && frame.size >= mTraits.headerSize && frame.size > frame.payloadOffset;
+}
+
+/// Moves to the next frame of this stream. What is passed over was junk; the last bytes are kept where a frame may
+/// have started in them.
+bool FrameStream::FindFrame(Frame& frame) {
+  while (Input().Peek(mTraits.headerSize)) {
+    const ByteSpan bytes = Input().Available();
+    const size_t end = bytes.size() - mTraits.headerSize + 1;
+    bool tagFound = false;
+    for (size_t i = 0; i < end && !tagFound; ++i) {
+      if (ReadFrame(bytes.subspan(i), frame) && (!mHasFormat || mAcceptAnyFormat || IsSameStream(frame))) {
+        Input().Skip(i);
+        return true;
+      }
+      tagFound = AnnounceTag(bytes, i);
+    }
+    if (!tagFound) Input().Skip(end);
+  }
+  return false;
+}
+
+/// True when there is a tag at the offset and the input has moved past its start. The client may have done more.
+bool FrameStream::AnnounceTag(ByteSpan bytes, size_t offset) {
+  if (!mHasFormat || !Stream().IsCachedUserProperty(kFileStreamProperty_ID3TagOffset)) return false;
+  if (!IsV2Tag(&bytes[offset]) && !IsV1Tag(&bytes[offset])) return false;
+  const UInt32 size = GetTagSize(bytes.subspan(offset));
+  mTagOffset = ClipTo<SInt32>(Input().Position() + static_cast<SInt64>(offset) - Input().BufferStart());
+  Input().Skip(offset + (size != 0 ? size : 1));
+  AnnounceEvent(kFileStreamProperty_ID3TagOffset);
+  return true;
+}
+
+FrameStream::Chain FrameStream::FollowChain(const Frame& first) {
+  UInt64 offset = first.size;
+  for (int followers = 0; followers < mTraits.followers; ++followers) {
+    const UInt8* bytes = Input().Peek(offset + mTraits.headerSize);
+    if (!bytes) return followers > 0 || mFlushing ? Chain::kHolds : Chain::kEndsEarly;
+    Frame next;
+    if (!ReadFrame(Input().Available().subspan(offset), next) || !HaveSameTiming(next.format, first.format)) {
+      return Chain::kBroken;
+    }
+    offset += next.size;
+  }
+  return Chain::kHolds;
+}
+
+bool FrameStream::FindFirstFrame(Frame& frame) {
+  while (FindFrame(frame)) {
+    const Chain chain = FollowChain(frame);
+    if (chain == Chain::kHolds) return true;
+    if (chain == Chain::kEndsEarly) return false;
+    Input().Skip(1);
+  }
+  return false;
+}
+
+bool FrameStream::ParseHeader() {
+  while (true) {
+    Frame frame;
+    if (!FindFirstFrame(frame) || !Input().Peek(frame.size)) return false;
+    const ByteSpan bytes = Input().Available().first(frame.size);
+    if (ReadInformationFrame(frame, bytes)) {
+      Input().Skip(frame.size);
+      continue;
+    }
+    mDataFormat = frame.format;
+    mHasFormat = true;
+    mIsLost = false;
+    mDataOffset = Input().Position();
+    AnnounceFormat(frame, bytes);
+    return true;
+  }
+}
+
+void FrameStream::AnnounceFormat(const Frame&, ByteSpan) {
+  Announce(kFileProperty_FileType);
+  Announce(kFileProperty_DataFormat);
+  AnnounceReady(mDataOffset);
+}
+
+bool FrameStream::GeneratePackets() {
+  Frame frame;
+  while (mIsLost ? FindFirstFrame(frame) : FindFrame(frame)) {
+    if (!Input().Peek(frame.size)) return false;
+    mIsLost = false;
+    if (!HaveSameTiming(frame.format, mDataFormat)) {
+      mDataFormat = frame.format;
+      Announce(kFileProperty_DataFormat);
+    }
+
+    // Frames that lie back to back go to the client together.
+    const ByteSpan bytes = Input().Available();
+    mFrames.clear();
+    size_t end = 0;
+    do {
+      mFrames.push_back({static_cast<SInt64>(end) + frame.payloadOffset, 0, frame.size - frame.payloadOffset});
+      mBitRateSum += frame.bitRate;
+      end += frame.size;
+    } while (bytes.size() - end >= mTraits.headerSize && ReadFrame(bytes.subspan(end), frame) && IsSameStream(frame) &&
+             frame.size <= bytes.size() - end);
+    DeliverPackets(static_cast<UInt32>(end), static_cast<UInt32>(mFrames.size()), mFrames.data());
+  }
+  return false;
+}
+
+bool FrameStream::HandleDiscontinuity() {
+  mIsLost = true;
+  return true;
+}
+
+void FrameStream::Flush() {
+  mFlushing = true;
+  Parse();
+  mFlushing = false;
+}
+
+OSStatus FrameStream::GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) {
+  const bool isSwitch = propertyID == kFileStreamProperty_AcceptAnyFormat && mTraits.canChangeFormat;
+  if (!isSwitch && propertyID != kFileStreamProperty_ID3TagOffset) {
+    return AudioFileStreamObject::GetPropertyInfo(propertyID, outSize, outWritable);
+  }
+  outSize = sizeof(UInt32);
+  outWritable = isSwitch;
+  return kNoError;
+}
+
+OSStatus FrameStream::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) {
+  UInt32 value;
+  if (propertyID == kFileStreamProperty_AcceptAnyFormat && mTraits.canChangeFormat) {
+    value = mAcceptAnyFormat;
+  } else if (propertyID == kFileStreamProperty_ID3TagOffset) {
+    value = static_cast<UInt32>(mTagOffset);
+  } else {
+    return AudioFileStreamObject::GetProperty(propertyID, ioSize, outData);
+  }
+  if (ioSize != sizeof value) return kFileStreamError_BadPropertySize;
+  std::memcpy(outData, &value, sizeof value);
+  return kNoError;
+}
+
+OSStatus FrameStream::SetProperty(UInt32 propertyID, UInt32 size, const void* data) {
+  if (propertyID != kFileStreamProperty_AcceptAnyFormat || !mTraits.canChangeFormat) {
+    return AudioFileStreamObject::SetProperty(propertyID, size, data);
+  }
+  UInt32 value;
+  if (size != sizeof value) return kFileStreamError_BadPropertySize;
+  std::memcpy(&value, data, sizeof value);
+  mAcceptAnyFormat = value != 0;
+  return kNoError;
+}

@@ -1,0 +1,63 @@
+#include "file/stream/MP3AudioStream.h"
+
+#include <cmath>
+
+#include "file/formats/MPEGPacketParser.h"
+#include "file/formats/VBRHeaders.h"
+#include "utility/Saturate.h"
+
+namespace {
+
+struct StreamLength {
+  UInt32 frames = 0;  // 0 when unknown
+  UInt32 bytes = 0;
+};
+
+/// What the frame tells of the stream's length; nothing when it is an ordinary frame.
+std::optional<StreamLength> ReadStreamLength(ByteSpan frame) {
+  const auto size = static_cast<UInt32>(frame.size());
+  VBRInfo info = {};
+  if (ParseVBRIPacket(frame.data(), size, &info)) return StreamLength{info.frames, info.bytes};
+  XingHeader header = {};
+  if (!GetMetaHeader(header, frame.data(), size)) return std::nullopt;
+  return StreamLength{header.flags & XingHeader::kHasFrames ? header.frames : 0,
+                      header.flags & XingHeader::kHasBytes ? header.bytes : 0};
+}
+
+}  // namespace
+
+bool MP3AudioStream::ReadHeader(ByteSpan bytes, Frame& frame) {
+  if (bytes[0] != 0xFF || (bytes[1] & 0xE0) != 0xE0) return false;
+  MPEGPacketDesc desc;
+  if (!ParseMPEGSyncWord(LoadBig<UInt32>(bytes.data()), desc)) return false;
+  frame = {desc.format, desc.frameSize, 0, desc.bitRate};
+  return true;
+}
+
+bool MP3AudioStream::ReadInformationFrame(const Frame& frame, ByteSpan bytes) {
+  const auto length = ReadStreamLength(bytes);
+  if (!length) return false;
+  if (length->bytes <= frame.size) return true;
+
+  mNumBytes = length->bytes - frame.size;
+  const Float64 framesPerSecond = frame.format.sampleRate / frame.format.framesPerPacket;
+  if (length->frames > 1) {
+    mNumPackets = length->frames - 1;
+    const Float64 seconds = static_cast<Float64>(mNumPackets) / framesPerSecond;
+    mBitRate = SaturateTo<UInt32>(static_cast<Float64>(mNumBytes) * 8 / seconds);
+  } else {
+    const Float64 seconds = static_cast<Float64>(mNumBytes) / (frame.bitRate / 8.0);
+    mNumPackets = SaturateTo<SInt64>(std::ceil(framesPerSecond * seconds));
+    mBitRate = frame.bitRate;
+  }
+  Announce(kFileProperty_BitRate);
+  Announce(kFileProperty_NumberBytes);
+  Announce(kFileProperty_NumberPackets);
+  return true;
+}
+
+OSStatus MP3AudioStream::GetBitRate(UInt32& outBitRate) const {
+  if (mBitRate == 0) return AudioFileStreamObject::GetBitRate(outBitRate);
+  outBitRate = mBitRate;
+  return kNoError;
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <vector>
+
+#include "Sonorix/AudioConverter.h"
+#include "Sonorix/AudioFile.h"
+#include "utility/Status.h"
+
+/// Typed access to the properties of files and converters.
+
+template <class Value>
+OSStatus GetFileProperty(AudioFileID file, UInt32 propertyID, Value& value) {
+  UInt32 size = sizeof value;
+  return AudioFileGetProperty(file, propertyID, &size, &value);
+}
+
+template <class Value>
+OSStatus GetConverterProperty(AudioConverterRef converter, UInt32 propertyID, Value& value) {
+  UInt32 size = sizeof value;
+  return AudioConverterGetProperty(converter, propertyID, &size, &value);
+}
+
+inline bool IsFilePropertyWritable(AudioFileID file, UInt32 propertyID) {
+  UInt32 size, writable = 0;
+  return AudioFileGetPropertyInfo(file, propertyID, &size, &writable) == 0 && writable;
+}
+
+/// A value of any size; empty when the object does not have it. A value that it has but cannot deliver throws.
+inline std::vector<UInt8> GetFileBytes(AudioFileID file, UInt32 propertyID, const char* operation) {
+  UInt32 size = 0;
+  if (AudioFileGetPropertyInfo(file, propertyID, &size, nullptr) != 0 || size == 0) return {};
+  std::vector<UInt8> bytes(size);
+  ThrowIfError(AudioFileGetProperty(file, propertyID, &size, bytes.data()), operation);
+  bytes.resize(size);
+  return bytes;
+}
+
+inline std::vector<UInt8> GetConverterBytes(AudioConverterRef converter, UInt32 propertyID, const char* operation) {
+  UInt32 size = 0;
+  if (AudioConverterGetPropertyInfo(converter, propertyID, &size, nullptr) != 0 || size == 0) return {};
+  std::vector<UInt8> bytes(size);
+  ThrowIfError(AudioConverterGetProperty(converter, propertyID, &size, bytes.data()), operation);
+  bytes.resize(size);
+  return bytes;
+}

@@ -1,0 +1,32 @@
+#include "file/stream/StreamParsers.h"
+
+#include "file/stream/AC3AudioStream.h"
+#include "file/stream/MP3AudioStream.h"
+
+namespace {
+
+template <class Parser>
+std::unique_ptr<AudioFileStreamObject> New(AudioFileStreamWrapper& stream, OSType fileType) {
+  return std::make_unique<Parser>(stream, fileType);
+}
+
+struct ParserRow {
+  OSType fileType;
+  std::unique_ptr<AudioFileStreamObject> (*create)(AudioFileStreamWrapper& stream, OSType fileType);
+};
+
+constexpr ParserRow kParsers[] = {
+    {kFileType_MP1, New<MP3AudioStream>},
+    {kFileType_MP2, New<MP3AudioStream>},
+    {kFileType_MP3, New<MP3AudioStream>},
+    {kFileType_AC3, New<AC3AudioStream>},
+};
+
+}  // namespace
+
+std::unique_ptr<AudioFileStreamObject> NewStreamParser(AudioFileStreamWrapper& stream, OSType fileType) {
+  for (const ParserRow& row : kParsers) {
+    if (row.fileType == fileType) return row.create(stream, fileType);
+  }
+  return nullptr;
+}
