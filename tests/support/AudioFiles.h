@@ -7,7 +7,7 @@
 
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioFile.h"
-#include "utility/ByteReader.h"
+#include "file/DataSource.h"
 
 /// An open file that the test closes or forgets.
 class OpenFile {
@@ -63,6 +63,8 @@ class MemoryFile {
   OpenFile Read(OSType typeHint = 0);
   OpenFile Edit(OSType typeHint = 0);
   OpenFile Create(OSType fileType, const AudioStreamBasicDescription& format, UInt32 flags = 0);
+  /// For file objects without a registered type.
+  std::unique_ptr<DataSource> Source();
 
   std::vector<UInt8> bytes;
   /// The disk is full at this size: what fits is written.
