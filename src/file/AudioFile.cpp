@@ -6,6 +6,7 @@
 #include "Quillon/Quillon.h"
 #include "file/AudioFileFormatRegistry.h"
 #include "file/AudioFileObjectHandle.h"
+#include "file/id3/ID3TagBase.h"
 
 namespace {
 
@@ -30,16 +31,6 @@ OSStatus LockedCall(AudioFileID ref, Body&& body) {
     body(locker.File());
     return OSStatus{kNoError};
   });
-}
-
-/// How many bytes of an ID3 tag stand before the audio.
-UInt32 ID3Size(ByteSpan data) {
-  if (data.size() < 3) return 0;
-  if (std::memcmp(data.data(), "TAG", 3) == 0) return 128;
-  if (data.size() < 10 || std::memcmp(data.data(), "ID3", 3) != 0 || data[3] == 0xFF || data[4] == 0xFF) return 0;
-  UInt32 size = 0;
-  for (const UInt8 byte : data.subspan(6, 4)) size = size << 7 | (byte & 0x7F);
-  return size + 10;
 }
 
 /// The bytes that tell what the file is.

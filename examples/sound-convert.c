@@ -1,0 +1,137 @@
+/* Says what is in a sound file and writes it in another format and sample rate.
+
+     sound-convert INPUT OUTPUT [RATE]
+
+   The output's extension chooses the file type: wav, aif, m4a or hvf. */
+
+#include <Quillon/Quillon.h>
+#include <Sonorix/Sonorix.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+
+static void Check(OSStatus status, const char* what) {
+  if (status == 0) return;
+  const char code[] = {(char)(status >> 24), (char)(status >> 16), (char)(status >> 8), (char)status, 0};
+  if (status > 0xFFFFFF) {
+    fprintf(stderr, "cannot %s: '%s'\n", what, code);
+  } else {
+    fprintf(stderr, "cannot %s: %d\n", what, (int)status);
+  }
+  exit(1);
+}
+
+static void PrintString(const char* label, QLStringRef string) {
+  char text[256];
+  QLStringGetCString(string, text, sizeof text, kQLEncoding_UTF8);
+  printf("  %s: %s\n", label, text);
+}
+
+static void PrintTag(const void* key, const void* value, void* context) {
+  (void)context;
+  char label[64];
+  QLStringGetCString(key, label, sizeof label, kQLEncoding_UTF8);
+  PrintString(label, value);
+}
+
+static void Describe(AudioFileID file) {
+  AudioStreamBasicDescription format;
+  UInt32 size = sizeof format;
+  Check(AudioFileGetProperty(file, kFileProperty_DataFormat, &size, &format), "read the format");
+  QLStringRef name = NULL;
+  size = sizeof name;
+  if (AudioFormatGetProperty(kFormatProperty_FormatName, sizeof format, &format, &size, &name) == 0) {
+    PrintString("format", name);
+    QLRelease(name);
+  }
+  QLDictionaryRef tags = NULL;
+  size = sizeof tags;
+  if (AudioFileGetProperty(file, kFileProperty_InfoDictionary, &size, &tags) == 0) {
+    QLDictionaryApply(tags, PrintTag, NULL);
+    QLRelease(tags);
+  }
+}
+
+/* What a file with that extension will hold. */
+static AudioStreamBasicDescription ChooseFormat(const char* path, Float64 rate, UInt32 channels, OSType* fileType) {
+  const UInt32 packed = kStreamFormat_SignedInteger | kStreamFormat_Packed;
+  AudioStreamBasicDescription format = {
+      rate, SONORIX_4CC("lpcm"), packed, 2 * channels, 1, 2 * channels, channels, 16, 0};
+  const char* extension = strrchr(path, '.');
+  if (extension && strcmp(extension, ".m4a") == 0) {
+    const AudioStreamBasicDescription compressed = {rate, SONORIX_4CC("aac "), 0, 0, 1024, 0, channels, 0, 0};
+    *fileType = kFileType_M4A;
+    return compressed;
+  }
+  *fileType = kFileType_WAVE;
+  if (extension && strcmp(extension, ".aif") == 0) {
+    *fileType = kFileType_AIFF;
+    format.formatFlags |= kStreamFormat_BigEndian;
+  }
+  if (extension && strcmp(extension, ".hvf") == 0) *fileType = kFileType_HVF;
+  return format;
+}
+
+static void SetClientFormat(ExtAudioFileRef file, const AudioStreamBasicDescription* format) {
+  Check(ExtAudioFileSetProperty(file, kExtFileProperty_ClientDataFormat, sizeof *format, format), "convert the format");
+}
+
+int main(int argc, char** argv) {
+  if (argc < 3) {
+    fprintf(stderr, "usage: %s INPUT OUTPUT [RATE]\n", argv[0]);
+    return 2;
+  }
+
+  QLURLRef inputURL = QLURLCreateWithFilePath(argv[1], false);
+  ExtAudioFileRef input;
+  Check(ExtAudioFileOpenURL(inputURL, &input), "open the input");
+  AudioFileID audioFile;
+  UInt32 size = sizeof audioFile;
+  Check(ExtAudioFileGetProperty(input, kExtFileProperty_AudioFile, &size, &audioFile), "look into the input");
+  printf("%s\n", argv[1]);
+  Describe(audioFile);
+
+  AudioStreamBasicDescription source;
+  size = sizeof source;
+  Check(ExtAudioFileGetProperty(input, kExtFileProperty_FileDataFormat, &size, &source), "read the format");
+  const Float64 rate = argc > 3 ? atof(argv[3]) : source.sampleRate;
+  const UInt32 channels = source.channelsPerFrame;
+  OSType fileType;
+  const AudioStreamBasicDescription destination = ChooseFormat(argv[2], rate, channels, &fileType);
+
+  QLURLRef outputURL = QLURLCreateWithFilePath(argv[2], false);
+  ExtAudioFileRef output;
+  Check(ExtAudioFileCreateWithURL(outputURL, fileType, &destination, NULL, kNewFile_EraseExisting, &output),
+        "create the output");
+
+  /* Both files speak 32-bit floats at the new rate: the first one decodes and resamples, the second one encodes. */
+  const AudioStreamBasicDescription samples = {
+      rate, SONORIX_4CC("lpcm"), kStreamFormat_Float | kStreamFormat_Packed, 4 * channels, 1, 4 * channels,
+      channels, 32, 0};
+  SetClientFormat(input, &samples);
+  SetClientFormat(output, &samples);
+
+  enum { kFramesAtOnce = 8192 };
+  float* buffer = malloc(kFramesAtOnce * 4 * channels);
+  SInt64 total = 0;
+  while (true) {
+    UInt32 frames = kFramesAtOnce;
+    AudioBufferList list = {1, {{channels, frames * 4 * channels, buffer}}};
+    Check(ExtAudioFileRead(input, &frames, &list), "read");
+    if (frames == 0) break;
+    Check(ExtAudioFileWrite(output, frames, &list), "write");
+    total += frames;
+  }
+  free(buffer);
+  Check(ExtAudioFileDispose(output), "finish the output");
+  Check(ExtAudioFileDispose(input), "close the input");
+
+  AudioFileID written;
+  Check(AudioFileOpenURL(outputURL, kFilePermission_Read, 0, &written), "open what was written");
+  printf("%s (%.2f seconds)\n", argv[2], (double)total / rate);
+  Describe(written);
+  AudioFileClose(written);
+  QLRelease(inputURL);
+  QLRelease(outputURL);
+  return 0;
+}
