@@ -4,6 +4,7 @@
 #include <atomic>
 #include <thread>
 
+#include "file/AudioFileObjectHandle.h"
 #include "support/AudioFiles.h"
 #include "support/Files.h"
 
@@ -186,6 +187,23 @@ TEST(AudioFile, StaysOpenUntilItCanBeFinished) {
   EXPECT_EQ(AudioFileClose(file), kNoError);
   EXPECT_EQ(AudioFileClose(file), kFileError_NotOpen);
   EXPECT_EQ(MemoryFile(storage.bytes).Read().Get<SInt64>(kFileProperty_NumberPackets), 10);
+}
+
+TEST(AudioFile, IsGoneWhenNothingIsLeftToFinish) {
+  struct Unfinished : AudioFileObject {
+    using AudioFileObject::AudioFileObject;
+    bool IsDataFormatSupported(const AudioStreamBasicDescription&) override { return true; }
+    void OpenFromDataSource() override {}
+    void InitializeDataSource(const AudioStreamBasicDescription&, UInt32) override {}
+    void Close() override {
+      AudioFileObject::Close();
+      throw OSStatus{-1234};
+    }
+  };
+  const auto* handle = new AudioFileObjectHandle(std::make_unique<Unfinished>(FourCC("test")));
+  const AudioFileID file = handle->GetRef();
+  EXPECT_EQ(AudioFileClose(file), -1234);
+  EXPECT_EQ(AudioFileClose(file), kFileError_NotOpen);
 }
 
 TEST(AudioFileThreads, ShareFilesUntilTheyAreClosed) {

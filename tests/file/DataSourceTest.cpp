@@ -70,4 +70,24 @@ TEST(CachedDataSource, MakesFewReadsOfMany) {
   EXPECT_LE(reads, (1 << 20) / 32768 + 2);
 }
 
+TEST(SeekableDataSource, ClipsCountsThatAnApplicationGetsWrong) {
+  const auto readTooMuch = [](void*, SInt64, UInt32 count, void*, UInt32* outCount) -> OSStatus {
+    *outCount = count * 10;
+    return kNoError;
+  };
+  const auto writeTooMuch = [](void*, SInt64, UInt32 count, const void*, UInt32* outCount) -> OSStatus {
+    *outCount = count * 10;
+    return kNoError;
+  };
+  UInt8 buffer[16] = {};
+  Seekable_DataSource source({nullptr, readTooMuch, writeTooMuch, nullptr, nullptr});
+  EXPECT_EQ(source.ReadBytes(0, buffer), sizeof buffer);
+  source.WriteBytes(100, buffer);
+  EXPECT_EQ(source.GetPos(), 116);
+
+  Seekable_DataSource negative({nullptr, readTooMuch, nullptr, [](void*) -> SInt64 { return -5; }, nullptr});
+  EXPECT_EQ(negative.GetSize(), 0);
+  EXPECT_EQ(negative.ReadBytes(0, buffer), 0u);
+}
+
 }  // namespace

@@ -107,6 +107,18 @@ TEST(NextAudioFile, ReadsHeadersOfManyWriters) {
   }
 }
 
+TEST(NextAudioFile, RefusesToGrowBeyondWhatItsHeaderCanTell) {
+  const TemporaryFolder folder;
+  OpenFile file = OpenFile::Create(folder / "a.au", kFileType_NeXT, LinearPCM(44100, 1, 8, kInteger));
+  const std::vector<UInt8> audio = NoiseBytes(100);
+  ASSERT_EQ(file.WritePackets(0, 100, audio), kNoError);
+  UInt32 count = 100;
+  EXPECT_EQ(AudioFileWriteBytes(file, true, SInt64{0xFFFFFFFF} - 100, &count, audio.data()), kFileError_TooBig);
+  EXPECT_EQ(count, 0u);
+  ASSERT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(std::filesystem::file_size(folder / "a.au"), 128u);
+}
+
 TEST(NextAudioFile, SurvivesDamage) {
   const TemporaryFolder folder;
   const std::string path = folder / "good.au";
