@@ -188,6 +188,10 @@ enum {
   kUnitProperty_PresentPreset = 36,               /* AUPreset */
   kUnitProperty_ShouldAllocateBuffer = 51,        /* UInt32 */
   kUnitProperty_ParameterHistoryInfo = 53,        /* AudioUnitParameterHistoryInfo; the element is the parameter */
+  kUnitProperty_IsRunning = 2001,                 /* UInt32: of an output unit */
+  kUnitProperty_ChannelMap = 2002,                /* SInt32[]: an input channel for each output channel, or -1 */
+  kUnitProperty_StartInputTimeAtZero = 2007,      /* UInt32: instead of at the time of the first output */
+  kUnitProperty_RateConverterComplexity = 3014,   /* UInt32: a four-character code, usually 'norm' */
   kUnitProperty_LastRenderSampleTime = 0x6C727374 /* 'lrst', Float64 */
 };
 
@@ -202,6 +206,7 @@ enum {
 
 enum {
   kUnitError_Initialized = -10849,
+  kUnitError_PropertyNotInUse = -10850,
   kUnitError_InvalidPropertyValue = -10851,
   kUnitError_CannotDoInCurrentContext = -10863,
   kUnitError_PropertyNotWritable = -10865,

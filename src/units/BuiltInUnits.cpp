@@ -1,3 +1,9 @@
 #include "units/framework/BuiltInUnits.h"
 
-std::span<const BuiltInUnit* const> BuiltInUnits() { return {}; }
+extern const BuiltInUnit kConverterUnit;
+extern const BuiltInUnit kGenericOutputUnit;
+
+std::span<const BuiltInUnit* const> BuiltInUnits() {
+  static constexpr const BuiltInUnit* kUnits[] = {&kConverterUnit, &kGenericOutputUnit};
+  return kUnits;
+}

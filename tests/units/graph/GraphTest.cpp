@@ -21,8 +21,7 @@ class Mixer : public AUBase {
  public:
   static constexpr UInt32 kInputs = 4;
 
-  explicit Mixer(AudioComponentInstance instance) : Mixer(instance, kInputs) {}
-  Mixer(AudioComponentInstance instance, UInt32 inputs) : AUBase(instance, inputs, 1) {
+  explicit Mixer(AudioComponentInstance instance) : AUBase(instance, kInputs, 1) {
     UseSamples(HvStreamBasicDescription::kFloat32);
   }
 
@@ -43,14 +42,6 @@ class Mixer : public AUBase {
   }
 };
 
-/// Whoever renders it is its device.
-class Speaker : public Mixer {
- public:
-  explicit Speaker(AudioComponentInstance instance) : Mixer(instance, 1) {}
-  void Start() override {}
-  void Stop() override {}
-};
-
 OSStatus Constant(void* value, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames, AudioBufferList* data) {
   for (AudioBuffer& buffer : Buffers(*data)) {
     std::fill_n(static_cast<Float32*>(buffer.data), frames, *static_cast<const Float32*>(value));
@@ -58,23 +49,25 @@ OSStatus Constant(void* value, UInt32*, const AudioTimeStamp*, UInt32, UInt32 fr
   return 0;
 }
 
-template <class Class, class Lookup = AUBaseLookup>
-AudioComponentDescription Description(OSType type) {
+template <class Class>
+AudioComponentDescription MixerDescription() {
   AudioComponentDescription description;
-  AudioComponentGetDescription(TestComponent<Class, Lookup>(type), &description);
+  AudioComponentGetDescription(TestComponent<Class>(kComponentType_MixerUnit), &description);
   return description;
 }
-const AudioComponentDescription kMixer = Description<Mixer>(kComponentType_MixerUnit);
-const AudioComponentDescription kSpeaker = Description<Speaker, AUOutputLookup>(kComponentType_OutputUnit);
+const AudioComponentDescription kMixer = MixerDescription<Mixer>();
+/// Whoever renders it is its device.
+const AudioComponentDescription kOutput{kComponentType_OutputUnit, SONORIX_4CC("genr"), kComponentManufacturer_Quorvel,
+                                        0, 0};
 
-/// A graph with a mixer that plays through a speaker.
+/// A graph with a mixer that plays through an output unit.
 class GraphTest : public testing::Test {
  protected:
   GraphTest() {
     EXPECT_EQ(NewAUGraph(&mGraph), 0);
-    mSpeaker = Add(kSpeaker);
+    mOutput = Add(kOutput);
     mMixer = Add(kMixer);
-    EXPECT_EQ(AUGraphConnectNodeInput(mGraph, mMixer, 0, mSpeaker, 0), 0);
+    EXPECT_EQ(AUGraphConnectNodeInput(mGraph, mMixer, 0, mOutput, 0), 0);
   }
   ~GraphTest() override { EXPECT_EQ(DisposeAUGraph(mGraph), 0); }
 
@@ -85,6 +78,11 @@ class GraphTest : public testing::Test {
   }
   void Play() {
     ASSERT_EQ(AUGraphOpen(mGraph), 0);
+    const AudioStreamBasicDescription format =
+        HvStreamBasicDescription(44100, HvStreamBasicDescription::kFloat32, 2, false);
+    ASSERT_EQ(
+        AudioUnitSetProperty(UnitOf(mOutput), kUnitProperty_StreamFormat, kUnitScope_Output, 0, &format, sizeof format),
+        0);
     ASSERT_EQ(AUGraphInitialize(mGraph), 0);
     ASSERT_EQ(AUGraphStart(mGraph), 0);
   }
@@ -98,11 +96,11 @@ class GraphTest : public testing::Test {
     return unit;
   }
   /// One cycle, as the device would ask for it.
-  std::vector<Float32> Render() {
+  std::vector<Float32> Render(OSStatus status = 0) {
     Samples samples(2, 16);
-    const AudioUnit speaker = UnitOf(mSpeaker);
+    const AudioUnit output = UnitOf(mOutput);
     const AudioTimeStamp time = SampleTime(mTime += 16);
-    EXPECT_EQ(AudioUnitRender(speaker, nullptr, &time, 0, 16, &samples.Prepare()), 0);
+    EXPECT_EQ(AudioUnitRender(output, nullptr, &time, 0, 16, &samples.Prepare()), status);
     return std::move(samples[1]);
   }
   void ExpectUpdate(OSStatus status, bool isUpdated) {
@@ -117,7 +115,7 @@ class GraphTest : public testing::Test {
   }
 
   AUGraph mGraph = nullptr;
-  AUNode mSpeaker, mMixer;
+  AUNode mOutput, mMixer;
   Float64 mTime = 0;
   const Float32 mOne = 1, mTwo = 2, mFour = 4;
 };
@@ -133,7 +131,7 @@ TEST_F(GraphTest, RefusesWhatCannotBeWired) {
       {"second output unit",
        [&] {
          AUNode node;
-         return AUGraphAddNode(mGraph, &kSpeaker, &node);
+         return AUGraphAddNode(mGraph, &kOutput, &node);
        },
        -10862},
       {"type without units",
@@ -150,10 +148,10 @@ TEST_F(GraphTest, RefusesWhatCannotBeWired) {
          return AUGraphAddNode(mGraph, &description, &node);
        },
        -50},
-      {"input connected", [&] { return AUGraphConnectNodeInput(mGraph, other, 0, mSpeaker, 0); }, -10861},
+      {"input connected", [&] { return AUGraphConnectNodeInput(mGraph, other, 0, mOutput, 0); }, -10861},
       {"output connected", [&] { return AUGraphConnectNodeInput(mGraph, mMixer, 0, other, 0); }, -10861},
       {"input fed by a callback", [&] { return AUGraphConnectNodeInput(mGraph, other, 0, mMixer, 1); }, -10861},
-      {"callback for a connected input", [&] { return Feed(mSpeaker, 0, mOne); }, -10861},
+      {"callback for a connected input", [&] { return Feed(mOutput, 0, mOne); }, -10861},
       {"free input", [&] { return AUGraphDisconnectNodeInput(mGraph, mMixer, 3); }, -10860},
       {"node out of range",
        [&] {
@@ -183,7 +181,7 @@ TEST_F(GraphTest, TellsItsNodesAndInteractions) {
   UInt32 count = 4;
   ASSERT_EQ(AUGraphGetNodeInteractions(mGraph, mMixer, &count, all), 0);
   ASSERT_EQ(count, 3);
-  EXPECT_EQ(all[0].interaction.connection.destinationNode, mSpeaker);
+  EXPECT_EQ(all[0].interaction.connection.destinationNode, mOutput);
   EXPECT_EQ(all[1].interaction.connection.sourceNode, other);
   EXPECT_EQ(all[2].interactionType, kNodeInteraction_InputCallback);
   EXPECT_EQ(all[2].interaction.inputCallback.callback.clientData, &mOne);
@@ -223,14 +221,14 @@ TEST_F(GraphTest, ChangesWaitForUpdateAndCycle) {
   ExpectUpdate(0, true);
 
   // The output unit stays, with all its wires.
-  ASSERT_EQ(AUGraphRemoveNode(mGraph, mSpeaker), 0);
+  ASSERT_EQ(AUGraphRemoveNode(mGraph, mOutput), 0);
   ExpectUpdate(0, false);
   EXPECT_THAT(Render(), Each(7));
   ExpectUpdate(kUnitError_CannotDoInCurrentContext, true);
   ASSERT_EQ(AUGraphRemoveNode(mGraph, mMixer), 0);
   ExpectUpdate(0, false);
-  EXPECT_THAT(Render(), Each(0));
-  EXPECT_EQ(AUGraphRemoveNode(mGraph, mSpeaker), kGraphError_OutputNode);
+  Render(kUnitError_NoConnection);
+  EXPECT_EQ(AUGraphRemoveNode(mGraph, mOutput), kGraphError_OutputNode);
 
   for (int i = 0; i < 511; ++i) ASSERT_EQ(AUGraphClearConnections(mGraph), 0);
   EXPECT_EQ(AUGraphClearConnections(mGraph), kUnitError_CannotDoInCurrentContext);
@@ -314,13 +312,45 @@ TEST_F(GraphTest, CyclesNeitherAllocateNorLock) {
   notification.flags.reserve(100);
   ASSERT_EQ(notification.Add(), 0);
   Render();
-  const AudioUnit speaker = UnitOf(mSpeaker);
+  const AudioUnit output = UnitOf(mOutput);
   Samples samples(2, 16);
   for (int i = 0; i < 20; ++i) {
     const AudioTimeStamp time = SampleTime(1000 + i * 16);
     const RealTime realTime;
-    ASSERT_EQ(AudioUnitRender(speaker, nullptr, &time, 0, 16, &samples.Prepare()), 0);
+    ASSERT_EQ(AudioUnitRender(output, nullptr, &time, 0, 16, &samples.Prepare()), 0);
   }
+}
+
+/// A source that removes the node that it feeds, as soon as this cycle is over.
+struct Leaving {
+  AUGraph graph;
+  AUNode node;
+
+  static OSStatus Fill(void* self, UInt32* flags, const AudioTimeStamp* time, UInt32 bus, UInt32 frames,
+                       AudioBufferList* data) {
+    const auto& [graph, node] = *static_cast<Leaving*>(self);
+    EXPECT_EQ(AUGraphRemoveNode(graph, node), 0);
+    Boolean isUpdated;
+    EXPECT_EQ(AUGraphUpdate(graph, &isUpdated), 0);
+    Float32 three = 3;
+    return Constant(&three, flags, time, bus, frames, data);
+  }
+};
+
+TEST_F(GraphTest, BuffersOfARemovedUnitLastUntilTheNextCycle) {
+  Leaving leaving{mGraph, mMixer};
+  const AURenderCallbackRecord callback{Leaving::Fill, &leaving};
+  ASSERT_EQ(AUGraphSetNodeInputCallback(mGraph, mMixer, 0, &callback), 0);
+  Play();
+  const SInt32 swapped[] = {1, 0};  // so that the output unit hands on the mixer's buffers
+  const AudioUnit output = UnitOf(mOutput);
+  ASSERT_EQ(AudioUnitSetProperty(output, kUnitProperty_ChannelMap, kUnitScope_Output, 0, swapped, sizeof swapped), 0);
+  BufferListStorage list(2);
+  for (UInt32 i = 0; i < 2; ++i) list[i].dataByteSize = 16 * sizeof(Float32);
+  const AudioTimeStamp time = SampleTime(0);
+  ASSERT_EQ(AudioUnitRender(output, nullptr, &time, 0, 16, &list.List()), 0);
+  std::thread([&] { EXPECT_EQ(CountWires(), 0); }).join();
+  EXPECT_THAT(std::span(static_cast<const Float32*>(list[1].data), 16), Each(3));
 }
 
 /// Takes its time to be made.
@@ -343,12 +373,12 @@ TEST_F(GraphTest, TheRenderThreadDoesNotWait) {
                           return 0;
                         }};
   ASSERT_EQ(stopping.Add(), 0);
-  const AudioUnit speaker = UnitOf(mSpeaker);
-  std::thread adding([&] { Add(Description<Slow>(kComponentType_MixerUnit)); });
+  const AudioUnit output = UnitOf(mOutput);
+  std::thread adding([&] { Add(MixerDescription<Slow>()); });
   while (!Slow::sIsInConstructor) std::this_thread::yield();
   Samples samples(2, 16);
   const AudioTimeStamp time = SampleTime(0);
-  EXPECT_EQ(AudioUnitRender(speaker, nullptr, &time, 0, 16, &samples.Prepare()), 0);
+  EXPECT_EQ(AudioUnitRender(output, nullptr, &time, 0, 16, &samples.Prepare()), 0);
   EXPECT_EQ(stopping.flags.size(), 2);
   Slow::sIsInConstructor = false;
   adding.join();
@@ -359,7 +389,7 @@ class GraphThreads : public GraphTest {};
 TEST_F(GraphThreads, EditsMeetCycles) {
   ASSERT_EQ(Feed(mMixer, 0, mOne), 0);
   Play();
-  const AudioUnit speaker = UnitOf(mSpeaker);
+  const AudioUnit output = UnitOf(mOutput);
   std::atomic<bool> stop{false};
   std::thread device([&] {
     BufferListStorage list(2);
@@ -367,7 +397,9 @@ TEST_F(GraphThreads, EditsMeetCycles) {
       // Without buffers of its own the device reads those of the units.
       for (UInt32 i = 0; i < 2; ++i) list[i] = {1, 64 * sizeof(Float32), nullptr};
       const AudioTimeStamp stamp = SampleTime(time);
-      ASSERT_EQ(AudioUnitRender(speaker, nullptr, &stamp, 0, 64, &list.List()), 0);
+      const OSStatus status = AudioUnitRender(output, nullptr, &stamp, 0, 64, &list.List());
+      if (status == kUnitError_CannotDoInCurrentContext) continue;  // it is just being started
+      ASSERT_EQ(status, 0);
       const auto* samples = static_cast<const Float32*>(list[1].data);
       ASSERT_TRUE(std::all_of(samples, samples + 64, [&](Float32 sample) { return sample == samples[0]; }));
       ASSERT_TRUE(samples[0] == 1 || samples[0] == 5 || samples[0] == 0) << samples[0];
