@@ -33,6 +33,8 @@ class AudioConverterChain final : public AudioConverter {
   // For factories. They throw a status.
   void AddStep(std::unique_ptr<BufferedAudioConverter> step);
   void AddCodec(std::unique_ptr<CodecStep> step);
+  /// Linear-PCM steps that are built before their encoder honour its layout, too, when they know it.
+  void AnnounceCodec(CodecStep& step) { mCodec = &step; }
   /// The ends as the steps know them, where the application left something open.
   void SetSourceFormat(const HvStreamBasicDescription& format);
   void SetDestinationFormat(const HvStreamBasicDescription& format) { mFormats.destination = format; }

@@ -219,6 +219,7 @@ class CodecEncoderFactory final : public CodecConverterFactory {
     auto step = std::make_unique<CodecConverter>(StreamDescPair{samples, coded}, settings);
     const HvStreamBasicDescription taken = step->Source();
     if (source.sampleRate == 0) source.sampleRate = taken.sampleRate;
+    chain.AnnounceCodec(*step);
     if (!source.IsEqual(taken, false)) {
       AddPCMSteps({source, taken}, settings, chain);
       // Unless the application has chosen a quality. Without a change of rate nobody knows the property.

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <deque>
+#include <vector>
+
+#include "Sonorix/AudioCodec.h"
+#include "utility/HvStreamBasicDescription.h"
+
+/// What a test wants of its codecs, beside the usual.
+struct ToyCodecWishes {
+  bool takesNothing = false;
+  UInt32 inputBufferSize = 100;
+  std::vector<AudioValueRange> outputRates = {{0, 0}};
+  std::vector<UInt32> channelCounts = {1, 2};
+};
+
+/// A codec for tests. A packet is a byte n, n bytes of nothing and eight frames of 16-bit samples; 0xFF in front makes
+/// it damaged. Either way the codec works two packets at a time and holds one back until the end. The encoder starts
+/// with five frames of silence. The cookie is a byte with the number of channels.
+class ToyCodec : public AudioComponentPlugInInterface {
+ public:
+  static constexpr OSType kFormatID = SONORIX_4CC("toy ");
+  static constexpr UInt32 kPacketFrames = 8;
+  static constexpr UInt32 kLeadingFrames = 5;
+  static constexpr UInt8 kDamaged = 0xFF;
+
+  static inline ToyCodecWishes sWishes;
+  static inline int sInstances = 0;  // opened so far
+
+  /// Registers the decoder and the encoder, and forgets the wishes of the last test.
+  static void Prepare();
+
+  static HvStreamBasicDescription Format(Float64 rate, UInt32 channels);
+  /// The packets of some samples, as the encoder makes them but without silence in front.
+  static std::vector<std::vector<UInt8>> Pack(const std::vector<UInt8>& samples, UInt32 channels);
+
+ private:
+  using Self = AudioComponentPlugInInterface;
+  using Packet = std::vector<UInt8>;
+
+  static AudioComponentPlugInInterface* Open(const AudioComponentDescription* description);
+  static AudioComponentMethod Find(SInt16 selector);
+  static OSStatus GetInfo(Self* self, UInt32 propertyID, UInt32* outSize, Boolean* outWritable);
+  static OSStatus Get(Self* self, UInt32 propertyID, UInt32* ioSize, void* outValue);
+  static OSStatus Set(Self* self, UInt32 propertyID, UInt32 size, const void* value);
+  static OSStatus Initialize(Self* self, const AudioStreamBasicDescription* input,
+                             const AudioStreamBasicDescription* output, const void* cookie, UInt32 cookieSize);
+  static OSStatus Uninitialize(Self* self);
+  static OSStatus Reset(Self* self);
+  static OSStatus Append(Self* self, const void* data, UInt32* ioSize, UInt32* ioPackets,
+                         const AudioStreamPacketDescription* descriptions);
+  static OSStatus Produce(Self* self, void* data, UInt32* ioSize, UInt32* ioPackets,
+                          AudioStreamPacketDescription* outDescriptions, UInt32* outStatus);
+
+  std::vector<UInt8> Answer(UInt32 propertyID) const;
+  UInt32 FrameBytes() const { return 2 * mChannels; }
+  UInt32 Buffered() const;
+  void Restart();
+
+  bool mIsDecoder = false;
+  bool mIsInitialized = false;
+  Float64 mRate = 44100;
+  UInt32 mChannels = 1;
+  std::deque<Packet> mPackets;  // a decoder's input
+  std::vector<UInt8> mSamples;  // an encoder's input
+  UInt32 mEncoded = 0;          // packets
+  bool mEnded = false;
+};
