@@ -48,31 +48,50 @@ void Decoder::AppendInput(const AudioBufferList& data, UInt32& ioBytes, UInt32& 
     reader.Seek(static_cast<UInt64>(packet.startOffset));
     const ByteSpan content = reader.Bytes(packet.dataByteSize);
 
-    Packet copy(av_packet_alloc());
-    if (!copy || av_new_packet(copy.get(), static_cast<int>(content.size())) < 0) throw std::bad_alloc();
-    std::ranges::copy(content, copy->data);
-    mPackets.push_back(std::move(copy));
+    mPackets.push_back(CopyPacket(content));
     mBufferedBytes += packet.dataByteSize;
     ioBytes = static_cast<UInt32>(reader.Position());
   }
 }
 
+Packet Decoder::CopyPacket(ByteSpan content) {
+  const size_t size = content.size() + AV_INPUT_BUFFER_PADDING_SIZE;
+  Packet packet = mSparePackets.empty() ? Packet(av_packet_alloc()) : std::move(mSparePackets.back());
+  if (!mSparePackets.empty()) mSparePackets.pop_back();
+  if (!packet) throw std::bad_alloc();
+  if (!packet->buf || packet->buf->size < size || !av_buffer_is_writable(packet->buf)) {
+    av_packet_unref(packet.get());
+    if (av_new_packet(packet.get(), static_cast<int>(content.size())) < 0) throw std::bad_alloc();
+  }
+  packet->size = static_cast<int>(content.size());
+  std::memset(std::ranges::copy(content, packet->data).out, 0, AV_INPUT_BUFFER_PADDING_SIZE);
+  return packet;
+}
+
+Frame Decoder::NewFrame() {
+  if (mSpareFrames.empty()) mSpareFrames.emplace_back(av_frame_alloc());
+  Frame frame = std::move(mSpareFrames.back());
+  mSpareFrames.pop_back();
+  if (!frame) throw std::bad_alloc();
+  return frame;
+}
+
 /// False for a packet that cannot be decoded.
 bool Decoder::DecodePacket() {
-  const Packet packet = std::move(mPackets.front());
+  mSparePackets.push_back(std::move(mPackets.front()));
   mPackets.pop_front();
-  mBufferedBytes -= packet->size;
+  const AVPacket& packet = *mSparePackets.back();
+  mBufferedBytes -= packet.size;
   // An empty packet would end the stream.
-  if (packet->size == 0 || avcodec_send_packet(mContext.get(), packet.get()) < 0) return false;
+  if (packet.size == 0 || avcodec_send_packet(mContext.get(), &packet) < 0) return false;
   UInt32 frames = 0;
-  while (true) {
-    Frame frame(av_frame_alloc());
-    if (!frame) throw std::bad_alloc();
-    if (avcodec_receive_frame(mContext.get(), frame.get()) < 0) break;
+  Frame frame = NewFrame();
+  while (avcodec_receive_frame(mContext.get(), frame.get()) >= 0) {
     if (frame->format != mContext->sample_fmt || frame->nb_samples <= 0) return false;
     frames += frame->nb_samples;
-    mDecoded.push_back(std::move(frame));
+    mDecoded.push_back(std::exchange(frame, NewFrame()));
   }
+  mSpareFrames.push_back(std::move(frame));
   mDecodedFrames += frames;
   mMissingFrames = mFormats.coded.framesPerPacket - std::min<UInt32>(frames, mFormats.coded.framesPerPacket);
   return frames != 0;
@@ -103,6 +122,8 @@ UInt32 Decoder::ProduceOutput(AudioBufferList& ioData, UInt32& ioPackets, AudioS
       mDecodedFrames -= frames;
       mFirstFrame += frames;
       if (frames == left) {
+        av_frame_unref(mDecoded.front().get());
+        mSpareFrames.push_back(std::move(mDecoded.front()));
         mDecoded.pop_front();
         mFirstFrame = 0;
       }

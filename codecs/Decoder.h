@@ -21,9 +21,14 @@ class Decoder final : public Codec {
   UInt32 FramesReady() const;
   void CopyFrames(const AVFrame& frame, UInt32 frames, const AudioBufferList& output, UInt32 outputFrame) const;
 
+  Packet CopyPacket(ByteSpan content);
+  Frame NewFrame();
+
   std::deque<Packet> mPackets;
+  std::vector<Packet> mSparePackets;  // with their memory
   bool mInputEnded = false;
   std::deque<Frame> mDecoded;
+  std::vector<Frame> mSpareFrames;
   UInt32 mFirstFrame = 0;     // of the first of them that has not been given out
   UInt32 mDecodedFrames = 0;  // not given out
   UInt32 mMissingFrames = 0;  // that the last packet had less than the others

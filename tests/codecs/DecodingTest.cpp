@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Media.h"
+#include "support/Damage.h"
 
 namespace {
 
@@ -39,7 +40,6 @@ TEST(Decoding, GivesWhatLibavcodecGives) {
     const std::vector<Bytes> expected = DecodeDirectly(media);
     const auto samples = LinearPCM(kind.rate, kind.channels, kind.bits, kind.isFloat, expected.size() == 1);
     const AudioConverterRef converter = NewDecoder(media, samples);
-    ASSERT_NE(converter, nullptr);
     const Converted whole = Decode(converter, media, samples);
     EXPECT_EQ(whole.status, 0);
     EXPECT_TRUE(whole.runs == expected) << whole.runs[0].size() << " " << expected[0].size();
@@ -49,4 +49,119 @@ TEST(Decoding, GivesWhatLibavcodecGives) {
     EXPECT_TRUE(Decode(converter, media, samples, [&] { return asked = asked * 7 % 5003; }).runs == expected);
     EXPECT_EQ(AudioConverterDispose(converter), 0);
   }
+}
+
+TEST(Decoding, DropsWhatTheEncoderAddedAndNothingElse) {
+  struct Case {
+    const char* formatID;
+    const char* file;
+    UInt32 leading;
+    const char* command;
+  };
+  const Case cases[] = {
+      {"aac ", "out.m4a", 1024, ""},
+      {".mp3", "out.mp3", 1105, "lame --quiet in.wav out.mp3"},
+      {"qvls", "out.m4a", 0, ""},  // its last packet is shorter than the others
+  };
+  constexpr UInt32 kFrames = 30000;
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.formatID);
+    const Media media = MakeMedia(c.formatID, c.file, kFrames, 44100, 2, c.command);
+    const std::vector<Bytes> everything = DecodeDirectly(media);
+    const bool isFloat = media.format.formatID != SONORIX_4CC("qvls");
+    const auto samples = LinearPCM(44100, 2, isFloat ? 32 : 16, isFloat, false);
+    const auto total = static_cast<UInt32>(media.packets.size() * media.format.framesPerPacket);
+    const AudioConverterPrimeInfo prime{c.leading, total - c.leading - kFrames};
+    const AudioConverterRef converter = NewDecoder(media, samples);
+    ASSERT_EQ(AudioConverterSetProperty(converter, kConverterProperty_PrimeInfo, sizeof prime, &prime), 0);
+    for (const UInt32 asked : {1000u, 4096u, 70000u}) {
+      const Converted decoded = Decode(converter, media, samples, [=] { return asked; });
+      for (size_t i = 0; i < 2; ++i) {
+        const auto first = everything[i].begin() + c.leading * samples.bytesPerFrame;
+        EXPECT_TRUE(std::ranges::equal(decoded.runs[i], std::span(first, kFrames * samples.bytesPerFrame)))
+            << asked << ": " << decoded.runs[i].size() / samples.bytesPerFrame;
+      }
+      EXPECT_EQ(AudioConverterReset(converter), 0);
+    }
+    AudioConverterDispose(converter);
+  }
+}
+
+TEST(Decoding, ArrangesChannelsAsTheApplicationWants) {
+  const Media media = MakeMedia("aac ", "out.m4a", 10000, 48000, 6);
+  const std::vector<Bytes> planes = DecodeDirectly(media);  // L R C LFE Ls Rs
+  constexpr size_t kWanted[] = {2, 0, 1, 4, 5, 3};
+  const AudioChannelLayout layout{0x7C0006, 0, 0, {}};  // C L R Ls Rs LFE
+  for (const UInt32 bits : {32u, 16u}) {                // with the codec alone and with more steps behind it
+    const auto samples = LinearPCM(48000, 6, bits, bits == 32, false);
+    const AudioConverterRef plain = NewDecoder(media, samples);
+    const AudioConverterRef arranged = NewDecoder(media, samples);
+    ASSERT_EQ(AudioConverterSetProperty(arranged, kConverterProperty_OutputChannelLayout,
+                                        offsetof(AudioChannelLayout, channelDescriptions), &layout),
+              0);
+    const Converted before = Decode(plain, media, samples), after = Decode(arranged, media, samples);
+    EXPECT_TRUE(bits != 32 || before.runs == planes);
+    for (size_t i = 0; i < 6; ++i) EXPECT_TRUE(after.runs[i] == before.runs[kWanted[i]]) << bits << " " << i;
+    AudioConverterDispose(plain);
+    AudioConverterDispose(arranged);
+  }
+}
+
+TEST(Decoding, DamagedStreamsEnd) {
+  for (const Kind& kind : kKinds) {
+    if (kind.channels > 2) continue;
+    SCOPED_TRACE(kind.formatID);
+    Media media = MakeMedia(kind.formatID, kind.file, 10000, kind.rate, kind.channels, kind.command);
+    const auto samples = LinearPCM(kind.rate, kind.channels, 16, false, true);
+    const AudioConverterRef converter = NewDecoder(media, samples);
+    const Media good = media;
+    const std::vector<Bytes> expected = Decode(converter, good, samples).runs;
+    for (size_t number = 0; number < 4; ++number) {
+      ForDamagedCopies(good.packets[number], 12, [&](ByteSpan damaged) {
+        if (good.format.bytesPerPacket != 0 && damaged.size() != good.format.bytesPerPacket) return;
+        media.packets[number].assign(damaged.begin(), damaged.end());
+        AudioConverterReset(converter);
+        Decode(converter, media, samples);
+      });
+      media.packets[number] = good.packets[number];
+    }
+    AudioConverterReset(converter);
+    EXPECT_TRUE(Decode(converter, good, samples).runs == expected) << "no trace of the damage";
+    AudioConverterDispose(converter);
+
+    ForDamagedCopies(good.cookie, 300, [&](ByteSpan cookie) {
+      media.cookie.assign(cookie.begin(), cookie.end());
+      AudioConverterRef other = nullptr;
+      ASSERT_EQ(AudioConverterNew(&media.format, &samples, &other), 0);
+      if (!cookie.empty() && AudioConverterSetProperty(other, kConverterProperty_DecoderCookie,
+                                                       static_cast<UInt32>(cookie.size()), cookie.data()) == 0) {
+        Decode(other, media, samples);
+      }
+      AudioConverterDispose(other);
+    });
+  }
+}
+
+TEST(Decoding, AFrameOfARawStreamGivesItsCookieAndFormats) {
+  const Media media = MakeMedia("aac ", "out.aac", 10000, 44100, 2, "ffmpeg -v error -i in.wav out.aac");
+  const AudioComponentDescription wanted{kComponentType_Decoder, SONORIX_4CC("aac "), 0, 0, 0};
+  AudioComponentInstance codec = nullptr;
+  ASSERT_EQ(AudioComponentInstanceNew(AudioComponentFindNext(nullptr, &wanted), &codec), 0);
+  Bytes cookie;
+  for (int i = 0; i < 2; ++i) {
+    CodecFrameRequest request{static_cast<UInt32>(media.packets[1].size()), media.packets[1].data(),
+                              static_cast<UInt32>(cookie.size()), cookie.empty() ? nullptr : cookie.data()};
+    UInt32 size = sizeof request;
+    ASSERT_EQ(AudioCodecGetProperty(codec, kCodecProperty_CookieOfADTSFrame, &size, &request), 0);
+    cookie.resize(request.magicCookieSize);
+  }
+  AudioComponentInstanceDispose(codec);
+
+  const AudioFormatInfo info{media.format, cookie.data(), static_cast<UInt32>(cookie.size())};
+  AudioFormatListItem item{};
+  UInt32 size = sizeof item;
+  ASSERT_EQ(AudioFormatGetProperty(kFormatProperty_FormatList, sizeof info, &info, &size, &item), 0);
+  EXPECT_EQ(item.format.sampleRate, 44100);
+  EXPECT_EQ(item.format.framesPerPacket, 1024u);
+  EXPECT_EQ(item.channelLayoutTag, UInt32{kChannelLayoutTag_Stereo});
 }

@@ -1,9 +1,8 @@
 #include "Media.h"
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <memory>
+#include <stdexcept>
 #include <string_view>
 
 #include "utility/ByteWriter.h"
@@ -144,11 +143,11 @@ AudioStreamBasicDescription LinearPCM(Float64 rate, UInt32 channels, UInt32 bits
 
 AudioConverterRef NewDecoder(const Media& media, const AudioStreamBasicDescription& destination) {
   AudioConverterRef converter = nullptr;
-  EXPECT_EQ(AudioConverterNew(&media.format, &destination, &converter), 0);
-  if (converter && !media.cookie.empty()) {
-    EXPECT_EQ(AudioConverterSetProperty(converter, kConverterProperty_DecoderCookie,
-                                        static_cast<UInt32>(media.cookie.size()), media.cookie.data()),
-              0);
+  const auto cookieSize = static_cast<UInt32>(media.cookie.size());
+  if (AudioConverterNew(&media.format, &destination, &converter) != 0 ||
+      (cookieSize != 0 &&
+       AudioConverterSetProperty(converter, kConverterProperty_DecoderCookie, cookieSize, media.cookie.data()) != 0)) {
+    throw std::runtime_error("no converter");
   }
   return converter;
 }

@@ -39,7 +39,7 @@ struct Converted {
 
 AudioStreamBasicDescription LinearPCM(Float64 rate, UInt32 channels, UInt32 bits, bool isFloat, bool interleaved);
 
-/// A decoder of the media that has its cookie. The caller disposes of it.
+/// A decoder that has the media's cookie. The caller disposes of it.
 AudioConverterRef NewDecoder(const Media& media, const AudioStreamBasicDescription& destination);
 /// Decodes to the end, asking for as many frames at a time as the function says.
 Converted Decode(
