@@ -157,8 +157,7 @@ const Codec::Property Codec::kProperties[] = {
        const auto cookie = Read<CodecFormatListRequest>(request);
        if (request.empty()) return Bytes(kMostListedFormats * sizeof(AudioFormatListItem));
        HvStreamBasicDescription format = codec.mFormats.coded;
-       format.formatID = codec.mRow.formatID;
-       if (format.framesPerPacket == 0) format.framesPerPacket = codec.mRow.packetFrames;
+       CompleteFormat(codec.mRow, format);
        return AsBytes(ListFormats(codec.mRow, CookieOf({{}, cookie.magicCookie, cookie.magicCookieSize}), format));
      }},
     {kCodecProperty_FormatInfo, Property::kDecoder,
@@ -166,7 +165,8 @@ const Codec::Property Codec::kProperties[] = {
        auto info = Read<AudioFormatInfo>(request);
        if (request.empty()) return AsBytes(info);
        HvStreamBasicDescription format = info.format;
-       ReadCookie(codec.mRow, CookieOf(info), format);
+       const ByteSpan cookie = CookieOf(info);
+       cookie.empty() ? CompleteFormat(codec.mRow, format) : void(ReadCookie(codec.mRow, cookie, format));
        info.format = format;
        return AsBytes(info);
      }},

@@ -1,6 +1,7 @@
 #include "MagicCookie.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "file/mp4/bitstreams/ACMP4BitStreams.h"
 #include "file/mp4/bitstreams/ISOAudioSampleEntry.h"
@@ -109,7 +110,7 @@ void ReadWaveCookie(const CodecRow& row, ByteSpan cookie, HvStreamBasicDescripti
 
 }  // namespace
 
-Bytes ReadCookie(const CodecRow& row, ByteSpan cookie, HvStreamBasicDescription& ioFormat) try {
+void CompleteFormat(const CodecRow& row, HvStreamBasicDescription& ioFormat) {
   constexpr Float64 kLowRates = 32000;  // below, layer 3 has half the frames in a packet
   ioFormat.formatID = row.formatID;
   if (row.channelPacketBytes != 0) ioFormat.bytesPerPacket = row.channelPacketBytes * ioFormat.channelsPerFrame;
@@ -117,18 +118,18 @@ Bytes ReadCookie(const CodecRow& row, ByteSpan cookie, HvStreamBasicDescription&
     const bool isHalf = row.formatID == FourCC(".mp3") && ioFormat.sampleRate != 0 && ioFormat.sampleRate < kLowRates;
     ioFormat.framesPerPacket = row.packetFrames / (isHalf ? 2 : 1);
   }
-  switch (row.cookie) {
-    case CookieForm::kESDescriptor:
-      return ReadAACCookie(cookie, ioFormat);
-    case CookieForm::kLosslessConfig:
-      return ReadLosslessCookie(cookie, ioFormat);
-    case CookieForm::kWaveFormat:
-      ReadWaveCookie(row, cookie, ioFormat);
-      return {};
-    default:
-      return {};
-  }
-} catch (const std::exception&) {
+}
+
+Bytes ReadCookie(const CodecRow& row, ByteSpan cookie, HvStreamBasicDescription& ioFormat) try {
+  constexpr Float64 kSampleRateEnd = 3'000'000;
+  CompleteFormat(row, ioFormat);
+  Bytes extra;
+  if (row.cookie == CookieForm::kESDescriptor) extra = ReadAACCookie(cookie, ioFormat);
+  if (row.cookie == CookieForm::kLosslessConfig) extra = ReadLosslessCookie(cookie, ioFormat);
+  if (row.cookie == CookieForm::kWaveFormat) ReadWaveCookie(row, cookie, ioFormat);
+  if (ioFormat.sampleRate >= kSampleRateEnd) throw kBadCookie;
+  return extra;
+} catch (const std::domain_error&) {
   throw kBadCookie;
 }
 

@@ -4,6 +4,9 @@
 
 // Magic cookies are bytes from outside. Functions throw '!dat' for those that make no sense.
 
+/// What is the same for all streams of a format, as far as the description leaves it open.
+void CompleteFormat(const CodecRow& row, HvStreamBasicDescription& ioFormat);
+
 /// Completes a compressed format, with the stream's cookie if there is one, and gives libavcodec's form of the cookie.
 Bytes ReadCookie(const CodecRow& row, ByteSpan cookie, HvStreamBasicDescription& ioFormat);
 /// The other way round, for the stream that an encoder writes.

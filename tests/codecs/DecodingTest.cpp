@@ -116,7 +116,7 @@ TEST(Decoding, DamagedStreamsEnd) {
     const AudioConverterRef converter = NewDecoder(media, samples);
     const Media good = media;
     const std::vector<Bytes> expected = Decode(converter, good, samples).runs;
-    for (size_t number = 0; number < 4; ++number) {
+    for (size_t number = 0; number < std::min<size_t>(good.packets.size(), 4); ++number) {
       ForDamagedCopies(good.packets[number], 12, [&](ByteSpan damaged) {
         if (good.format.bytesPerPacket != 0 && damaged.size() != good.format.bytesPerPacket) return;
         media.packets[number].assign(damaged.begin(), damaged.end());
@@ -164,4 +164,43 @@ TEST(Decoding, AFrameOfARawStreamGivesItsCookieAndFormats) {
   EXPECT_EQ(item.format.sampleRate, 44100);
   EXPECT_EQ(item.format.framesPerPacket, 1024u);
   EXPECT_EQ(item.channelLayoutTag, UInt32{kChannelLayoutTag_Stereo});
+}
+
+TEST(Decoding, HighEfficiencyFormatsGiveTwiceTheFrames) {
+  Media media = MakeMedia("aac ", "out.m4a", 22050, 22050, 1);  // the lower half of the spectrum alone
+  media.format.formatID = SONORIX_4CC("aach");
+  media.format.sampleRate = 44100;
+  media.format.framesPerPacket = 2048;
+  const auto samples = LinearPCM(44100, 1, 16, false, true);
+  const AudioConverterRef converter = NewDecoder(media, samples);
+  const Bytes decoded = Decode(converter, media, samples).runs[0];
+  AudioConverterDispose(converter);
+  ASSERT_EQ(decoded.size(), media.packets.size() * 2048 * 2);
+  int crossings = 0;
+  for (size_t i = 8000; i < 8000 + 22050; ++i) {
+    crossings += (decoded[2 * i + 1] ^ decoded[2 * i - 1]) >> 7;  // the signs of two samples
+  }
+  EXPECT_NEAR(crossings, 300, 5) << "in half a second at 300 Hz";
+}
+
+TEST(Decoding, FormatsAreCompletedFromWhatIsKnown) {
+  struct Case {
+    const char* formatID;
+    Float64 rate;
+    UInt32 packetFrames;
+  };
+  for (const Case& c : {Case{"aac ", 0, 1024}, {".mp3", 44100, 1152}, {".mp3", 22050, 576}, {"ac-3", 48000, 1536}}) {
+    AudioStreamBasicDescription format{.sampleRate = c.rate, .formatID = SONORIX_4CC(c.formatID)};
+    UInt32 size = sizeof format;
+    EXPECT_EQ(AudioFormatGetProperty(kFormatProperty_FormatInfo, 0, nullptr, &size, &format), 0) << c.formatID;
+    EXPECT_EQ(format.framesPerPacket, c.packetFrames) << c.formatID;
+  }
+  const Media media = MakeMedia("ms\0\x02", "out.wav", 5000);
+  AudioStreamBasicDescription format{.formatID = media.format.formatID};
+  UInt32 size = sizeof format;
+  EXPECT_EQ(AudioFormatGetProperty(kFormatProperty_FormatInfo, static_cast<UInt32>(media.cookie.size()),
+                                   media.cookie.data(), &size, &format),
+            0);
+  EXPECT_EQ(format.bytesPerPacket, media.format.bytesPerPacket);
+  EXPECT_EQ(format.framesPerPacket, (media.format.bytesPerPacket / 2 - 7) * 2 + 2);
 }
