@@ -5,6 +5,7 @@
 #include <stdexcept>
 #include <string_view>
 
+#include "support/PacketReader.h"
 #include "utility/ByteWriter.h"
 
 extern "C" {
@@ -152,44 +153,13 @@ AudioConverterRef NewDecoder(const Media& media, const AudioStreamBasicDescripti
   return converter;
 }
 
-namespace {
-
-/// Gives the packets that are asked for in one block, and overwrites the block before.
-struct PacketReader {
-  const Media& media;
-  size_t next = 0;
-  Bytes block;
-  std::vector<AudioStreamPacketDescription> descriptions;
-
-  static OSStatus Read(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData,
-                       AudioStreamPacketDescription** outDescriptions, void* self) {
-    auto& reader = *static_cast<PacketReader*>(self);
-    std::ranges::fill(reader.block, 0xAA);
-    reader.block.clear();
-    reader.descriptions.clear();
-    const size_t end = std::min(reader.next + *ioPackets, reader.media.packets.size());
-    *ioPackets = static_cast<UInt32>(end - reader.next);
-    for (; reader.next < end; ++reader.next) {
-      const Bytes& packet = reader.media.packets[reader.next];
-      reader.descriptions.push_back({static_cast<SInt64>(reader.block.size()), 0, static_cast<UInt32>(packet.size())});
-      reader.block.insert(reader.block.end(), packet.begin(), packet.end());
-    }
-    ioData->buffers[0].data = reader.block.data();
-    ioData->buffers[0].dataByteSize = static_cast<UInt32>(reader.block.size());
-    if (outDescriptions) *outDescriptions = reader.descriptions.data();
-    return 0;
-  }
-};
-
-}  // namespace
-
 Converted Decode(AudioConverterRef converter, const Media& media, const AudioStreamBasicDescription& destination,
                  const std::function<UInt32()>& asked) {
   const UInt32 buffers =
       destination.formatFlags & kStreamFormat_NonInterleaved ? UInt32{destination.channelsPerFrame} : 1;
   Converted result;
   result.runs.resize(buffers);
-  PacketReader reader{media};
+  PacketReader reader{media.packets};
   std::vector<AudioBuffer> storage(buffers + 1);
   auto& list = *reinterpret_cast<AudioBufferList*>(storage.data());
   list.numberBuffers = buffers;

@@ -1,5 +1,6 @@
 #include "AudioConverter/Converter.h"
 #include "ToyCodec.h"
+#include "support/PacketReader.h"
 
 namespace {
 
@@ -11,34 +12,6 @@ Bytes Noise(UInt32 frames, UInt32 channels) {
   for (UInt8& byte : samples) byte = static_cast<UInt8>((state = state * 1664525 + 1013904223) >> 24);
   return samples;
 }
-
-/// Lends packets, in portions of a size of its own, out of memory that changes with every call.
-struct Packets {
-  std::vector<Bytes> packets;
-  std::function<UInt32(UInt32 wanted)> portion = [](UInt32 wanted) { return wanted; };
-  bool describes = true;
-  size_t next = 0;
-  Bytes block;
-  std::vector<AudioStreamPacketDescription> descriptions;
-
-  static OSStatus Read(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData,
-                       AudioStreamPacketDescription** outDescriptions, void* self) {
-    auto& reader = *static_cast<Packets*>(self);
-    const size_t end = std::min(reader.next + reader.portion(*ioPackets), reader.packets.size());
-    std::fill(reader.block.begin(), reader.block.end(), 0xAA);
-    reader.block.assign(7, 0);  // something that is no packet
-    reader.descriptions.clear();
-    for (; reader.next < end; ++reader.next) {
-      const Bytes& packet = reader.packets[reader.next];
-      reader.descriptions.push_back({static_cast<SInt64>(reader.block.size()), 0, static_cast<UInt32>(packet.size())});
-      reader.block.insert(reader.block.end(), packet.begin(), packet.end());
-    }
-    *ioPackets = static_cast<UInt32>(reader.descriptions.size());
-    if (reader.describes && outDescriptions) *outDescriptions = reader.descriptions.data();
-    ioData->buffers[0] = {1, static_cast<UInt32>(reader.block.size()), reader.block.data()};
-    return 0;
-  }
-};
 
 class CodecConverter : public testing::Test {
  protected:
@@ -54,17 +27,17 @@ class CodecConverter : public testing::Test {
   }
 
   /// Adds what one call gives to the bytes. No packets are the end.
-  OSStatus Fill(Packets& input, UInt32& ioFrames, Bytes& decoded) {
+  OSStatus Fill(PacketReader& input, UInt32& ioFrames, Bytes& decoded) {
     Bytes block(ioFrames * output.bytesPerFrame);
     AudioBufferList list{1, {{output.channelsPerFrame, static_cast<UInt32>(block.size()), block.data()}}};
     const OSStatus status =
-        AudioConverterFillComplexBuffer(converter, Packets::Read, &input, &ioFrames, &list, nullptr);
+        AudioConverterFillComplexBuffer(converter, PacketReader::Read, &input, &ioFrames, &list, nullptr);
     EXPECT_EQ(list.buffers[0].dataByteSize, ioFrames * output.bytesPerFrame);
     decoded.insert(decoded.end(), block.begin(), block.begin() + list.buffers[0].dataByteSize);
     return status;
   }
 
-  Bytes DecodeAll(Packets input, const std::function<UInt32()>& asked) {
+  Bytes DecodeAll(PacketReader input, const std::function<UInt32()>& asked) {
     Bytes decoded;
     UInt32 frames;
     do {
@@ -88,7 +61,7 @@ TEST_F(CodecConverter, DecodesInPortionsOfEverySizeAndDropsLeadingFrames) {
     for (const UInt32 most : {1u, 40u, 3000u}) {
       UInt32 asked = 1;
       const auto ask = [&] { return asked = asked * 7 % most + 1; };
-      EXPECT_EQ(DecodeAll({packets, portion}, ask), samples) << most;
+      EXPECT_EQ(DecodeAll({.packets = packets, .portion = portion, .headerBytes = most % 8}, ask), samples) << most;
       EXPECT_EQ(AudioConverterReset(converter), 0);
     }
   }
@@ -119,7 +92,7 @@ TEST_F(CodecConverter, SkipsDamagedPacketsButNotForEver) {
 
   packets[4][0] = ToyCodec::kDamaged;
   AudioConverterReset(converter);
-  Packets input{packets};
+  PacketReader input{packets};
   Bytes decoded;
   UInt32 frames = 64;
   EXPECT_EQ(Fill(input, frames, decoded), kCodecError_Refused);
@@ -134,10 +107,10 @@ TEST_F(CodecConverter, EndsWhenNothingMoves) {
   ASSERT_EQ(Create(ToyCodec::Format(44100, 1), Samples(44100, 1)), 0);
   UInt32 frames = 64;
   Bytes decoded;
-  Packets withoutDescriptions{.packets = packets, .describes = false};
+  PacketReader withoutDescriptions{.packets = packets, .describes = false};
   EXPECT_EQ(Fill(withoutDescriptions, frames, decoded), kConverterError_NoPacketDescriptions);
 
-  Packets input{packets};
+  PacketReader input{packets};
   ToyCodec::sWishes.takesNothing = true;
   EXPECT_EQ(Fill(input, frames = 64, decoded), kCodecError_Refused);
   EXPECT_EQ(frames, 0u);
@@ -147,7 +120,7 @@ TEST_F(CodecConverter, AFailureOfTheInputEndsTheCallNotTheStream) {
   const Bytes samples = Noise(64, 1);
   ASSERT_EQ(Create(ToyCodec::Format(44100, 1), Samples(44100, 1)), 0);
   struct Faltering {
-    Packets packets;
+    PacketReader packets;
     int calls = 0;
   } input{{ToyCodec::Pack(samples, 1), [](UInt32) { return 1; }}};
   const AudioConverterInputProc read = [](AudioConverterRef ref, UInt32* ioPackets, AudioBufferList* ioData,
@@ -157,7 +130,7 @@ TEST_F(CodecConverter, AFailureOfTheInputEndsTheCallNotTheStream) {
     EXPECT_EQ(AudioConverterSetProperty(ref, kConverterProperty_DecoderCookie, 1, &cookie),
               kConverterError_OperationNotSupported);
     if (++faltering.calls % 4 == 0) return 1234;
-    return Packets::Read(ref, ioPackets, ioData, outDescriptions, &faltering.packets);
+    return PacketReader::Read(ref, ioPackets, ioData, outDescriptions, &faltering.packets);
   };
   Bytes decoded;
   UInt32 frames;
