@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Quillon/Quillon.h"
+#include "Sonorix/AUGraph.h"
 #include "units/framework/AUEffectBase.h"
 #include "units/framework/AUMethods.h"
 
@@ -50,17 +51,16 @@ OSStatus Source(void* clientData, UInt32*, const AudioTimeStamp*, UInt32, UInt32
   return 0;
 }
 
+constexpr AudioComponentDescription kHalver{kComponentType_EffectUnit, 1, 1, 0, 0};
+const AudioComponent kHalverComponent =
+    AudioComponentRegister(&kHalver, QLStringCreateWithUTF8("Halver"), 1, APFactory<AUBaseLookup, Halver>::Factory);
+
 /// Units in a row, each fed by the one before.
 class Chain {
  public:
   Chain(UInt32 length, Stereo& source) : mUnits(length) {
-    static const AudioComponent component = [] {
-      const AudioComponentDescription description{kComponentType_EffectUnit, 1, 1, 0, 0};
-      return AudioComponentRegister(&description, QLStringCreateWithUTF8("Halver"), 1,
-                                    APFactory<AUBaseLookup, Halver>::Factory);
-    }();
     for (UInt32 i = 0; i < length; ++i) {
-      AudioComponentInstanceNew(component, &mUnits[i]);
+      AudioComponentInstanceNew(kHalverComponent, &mUnits[i]);
       if (i > 0) {
         const AudioUnitConnection connection{mUnits[i - 1], 0, 0};
         AudioUnitSetProperty(mUnits[i], kUnitProperty_Connection, kUnitScope_Input, 0, &connection, sizeof connection);
@@ -80,17 +80,56 @@ class Chain {
   std::vector<AudioUnit> mUnits;
 };
 
-void RenderChain(benchmark::State& state) {
-  Stereo source, output;
-  const Chain chain(state.range(0), source);
+void Render(benchmark::State& state, AudioUnit unit) {
+  Stereo output;
   AudioTimeStamp time{};
   for (auto _ : state) {
     UInt32 flags = 0;
-    if (AudioUnitRender(chain.Last(), &flags, &time, 0, kFrames, &output.Prepare())) state.SkipWithError("no sound");
+    if (AudioUnitRender(unit, &flags, &time, 0, kFrames, &output.Prepare())) state.SkipWithError("no sound");
     time.sampleTime += kFrames;
   }
 }
+
+void RenderChain(benchmark::State& state) {
+  Stereo source;
+  const Chain chain(state.range(0), source);
+  Render(state, chain.Last());
+}
 BENCHMARK(RenderChain)->Arg(1)->Arg(kChainLength);
+
+/// The same chain as a running graph, through the generic output unit.
+void RenderGraph(benchmark::State& state) {
+  Stereo source;
+  AUGraph graph;
+  NewAUGraph(&graph);
+  const AudioComponentDescription output{kComponentType_OutputUnit, SONORIX_4CC("genr"), kComponentManufacturer_Quorvel,
+                                         0, 0};
+  AUNode outputNode, previous = 0;
+  AudioUnit unit;
+  AUGraphAddNode(graph, &output, &outputNode);
+  AUGraphOpen(graph);
+  AUGraphNodeInfo(graph, outputNode, nullptr, &unit);
+  const AudioStreamBasicDescription format =
+      HvStreamBasicDescription(44100, HvStreamBasicDescription::kFloat32, 2, false);
+  AudioUnitSetProperty(unit, kUnitProperty_StreamFormat, kUnitScope_Output, 0, &format, sizeof format);
+  for (int i = 0; i < state.range(0); ++i) {
+    AUNode node;
+    AUGraphAddNode(graph, &kHalver, &node);
+    const AURenderCallbackRecord callback{Source, &source};
+    if (i == 0) {
+      AUGraphSetNodeInputCallback(graph, node, 0, &callback);
+    } else {
+      AUGraphConnectNodeInput(graph, previous, 0, node, 0);
+    }
+    previous = node;
+  }
+  AUGraphConnectNodeInput(graph, previous, 0, outputNode, 0);
+  AUGraphInitialize(graph);
+  AUGraphStart(graph);
+  Render(state, unit);
+  DisposeAUGraph(graph);
+}
+BENCHMARK(RenderGraph)->Arg(1)->Arg(kChainLength);
 
 void DirectCalls(benchmark::State& state) {
   Stereo source, output;
