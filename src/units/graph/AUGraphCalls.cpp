@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <iterator>
 
 #include "units/graph/AUGraphRetain.h"
 #include "units/graph/AudioUnitGraph.h"
@@ -26,6 +25,15 @@ OSStatus Tell(AUGraph ref, Value* outValue, Answer&& answer) {
   if (!outValue) return kParameterError;
   return Call(ref, [&](AudioUnitGraph& graph) {
     *outValue = answer(graph);
+    return kNoError;
+  });
+}
+
+template <class Value, class Answer>
+OSStatus LockedTell(AUGraph ref, Value* outValue, Answer&& answer) {
+  if (!outValue) return kParameterError;
+  return LockedCall(ref, [&](AudioUnitGraph& graph) {
+    *outValue = static_cast<Value>(answer(graph));
     return kNoError;
   });
 }
@@ -65,11 +73,7 @@ OSStatus AUGraphRemoveNode(AUGraph ref, AUNode node) {
 }
 
 OSStatus AUGraphGetNodeCount(AUGraph ref, UInt32* outNumberNodes) {
-  if (!outNumberNodes) return kParameterError;
-  return LockedCall(ref, [&](AudioUnitGraph& graph) {
-    *outNumberNodes = static_cast<UInt32>(graph.Nodes().size());
-    return kNoError;
-  });
+  return LockedTell(ref, outNumberNodes, [](AudioUnitGraph& graph) { return graph.Nodes().size(); });
 }
 
 OSStatus AUGraphGetIndNode(AUGraph ref, UInt32 index, AUNode* outNode) {
@@ -117,11 +121,7 @@ OSStatus AUGraphDisconnectNodeInput(AUGraph ref, AUNode destinationNode, UInt32 
 OSStatus AUGraphClearConnections(AUGraph ref) { return MakeEdit(ref, {.kind = GraphEdit::kClearConnections}); }
 
 OSStatus AUGraphGetNumberOfInteractions(AUGraph ref, UInt32* outNumberInteractions) {
-  if (!outNumberInteractions) return kParameterError;
-  return LockedCall(ref, [&](AudioUnitGraph& graph) {
-    *outNumberInteractions = static_cast<UInt32>(graph.Wires().size());
-    return kNoError;
-  });
+  return LockedTell(ref, outNumberInteractions, [](AudioUnitGraph& graph) { return graph.Wires().size(); });
 }
 
 OSStatus AUGraphGetInteractionInfo(AUGraph ref, UInt32 index, AUNodeInteraction* outInteraction) {
@@ -134,11 +134,9 @@ OSStatus AUGraphGetInteractionInfo(AUGraph ref, UInt32 index, AUNodeInteraction*
 }
 
 OSStatus AUGraphCountNodeInteractions(AUGraph ref, AUNode node, UInt32* outNumberInteractions) {
-  if (node == 0 || !outNumberInteractions) return kParameterError;
-  return LockedCall(ref, [&](AudioUnitGraph& graph) {
-    *outNumberInteractions = static_cast<UInt32>(
-        std::ranges::count_if(graph.Wires(), [node](const GraphWire& wire) { return wire.Touches(node); }));
-    return kNoError;
+  if (node == 0) return kParameterError;
+  return LockedTell(ref, outNumberInteractions, [node](AudioUnitGraph& graph) {
+    return std::ranges::count_if(graph.Wires(), [node](const GraphWire& wire) { return wire.Touches(node); });
   });
 }
 

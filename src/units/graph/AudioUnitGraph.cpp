@@ -83,8 +83,8 @@ AudioUnitGraph::Node* AudioUnitGraph::OutputNode() const {
 
 OSStatus AudioUnitGraph::NewNode(const AudioComponentDescription& description, AUNode& outNode) {
   if (description.type == FourCC("aunt")) return kGraphError_InvalidAudioUnit;
+  if (description.type == kComponentType_OutputUnit && OutputNode()) return kGraphError_OutputNode;
   auto node = std::make_unique<Node>(mNextNode++, description);
-  if (node->IsOutput() && OutputNode()) return kGraphError_OutputNode;
   if (mIsOpen) {
     if (const OSStatus status = node->Open()) return status;
   }

@@ -10,7 +10,9 @@ void AUIOHelper::Initialize() {
   mCaptured = AUBufferList(input);
   mCapturedFrames = 0;
   mNeedsRateConversion = input.sampleRate != 0 && output.sampleRate != 0 && input.sampleRate != output.sampleRate;
-  if (mNeedsRateConversion) mConverted.Allocate(output, mUnit.GetMaxFramesPerSlice());
+  if (!mNeedsRateConversion) return;
+  mConvertedCapacity = mUnit.GetMaxFramesPerSlice();
+  mConverted.Allocate(output, mConvertedCapacity);
 }
 
 void AUIOHelper::NotifyInputAvailable(const AudioTimeStamp& timeStamp, UInt32 frames, const AudioBufferList& captured) {
@@ -31,7 +33,7 @@ void AUIOHelper::NotifyInputAvailable(const AudioTimeStamp& timeStamp, UInt32 fr
 AudioTimeStamp AUIOHelper::Convert(const AudioTimeStamp& timeStamp, UInt32& ioFrames) {
   AUInputFormatConverter2& converter = mUnit.ConverterInput(kBus).Converter();
   converter.Timestamps().AddOutputTime(timeStamp, ioFrames);
-  ioFrames = mUnit.GetMaxFramesPerSlice();
+  ioFrames = mConvertedCapacity;
   AudioBufferList& converted = mConverted.PrepareBuffer(mUnit.Output(kBus).GetStreamFormat(), ioFrames);
   mIsConsumed = false;
   AudioConverterFillComplexBuffer(converter.Converter(), ConverterInputProc, this, &ioFrames, &converted, nullptr);

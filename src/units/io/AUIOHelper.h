@@ -36,4 +36,5 @@ class AUIOHelper {
   bool mNeedsRateConversion = false;
   bool mIsConsumed = false;
   AUBufferList mConverted;
+  UInt32 mConvertedCapacity = 0;  // frames
 };
