@@ -208,7 +208,7 @@ void AudioUnitGraph::ApplyPendingEdits() {
   mLastUpdateError = kNoError;
   auto next = mPendingEdits.begin();
   while (next != mPendingEdits.end() && mLastUpdateError == kNoError) {
-    mLastUpdateError = Apply(*next);
+    mLastUpdateError = CatchStatus(kMemoryFullError, kUnitError_CannotDoInCurrentContext, [&] { return Apply(*next); });
     if (mLastUpdateError != kNoError) mProblemEdits.push_back(*next);
     ++next;
   }

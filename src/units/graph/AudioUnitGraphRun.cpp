@@ -91,19 +91,19 @@ OSStatus AudioUnitGraph::StartOutput(AudioUnit output) {
 
 OSStatus AudioUnitGraph::Stop() {
   if (!IsRunning()) return kNoError;
-  if (mStarts == 1) {
-    const Node* output = OutputNode();
-    if (!output) return kGraphError_NodeNotFound;
-    // While the output cannot be stopped the graph still runs.
-    if (const OSStatus status = AudioOutputUnitStop(output->Unit())) return status;
-    mStarts = 0;
-    mRenderThread = 0;
-    mCPUMonitor.Clear();
-    mMaximumCPULoad = 0;
-    return Unhook(output->Unit());
+  if (mStarts > 1) {
+    --mStarts;
+    return kNoError;
   }
-  --mStarts;
-  return kNoError;
+  const Node* output = OutputNode();
+  if (!output) return kGraphError_NodeNotFound;
+  // While the output cannot be stopped the graph still runs.
+  if (const OSStatus status = AudioOutputUnitStop(output->Unit())) return status;
+  mStarts = 0;
+  mRenderThread = 0;
+  mCPUMonitor.Clear();
+  mMaximumCPULoad = 0;
+  return Unhook(output->Unit());
 }
 
 void AudioUnitGraph::StopForGood() {

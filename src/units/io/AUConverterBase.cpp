@@ -30,7 +30,8 @@ extern constexpr BuiltInUnit kConverterUnit{kComponentType_FormatConverterUnit, 
 
 const AUPropertyRow AUConverterBase::kProperties[] = {
     AUProperty<&AUConverterBase::GetRenderQuality, &AUConverterBase::SetRenderQuality>(kUnitProperty_RenderQuality),
-    AUProperty<&AUConverterBase::GetComplexity, &AUConverterBase::SetComplexity>(kUnitProperty_RateConverterComplexity),
+    AUProperty<&AUConverterBase::GetComplexity, &AUConverterBase::SetComplexity>(kUnitProperty_RateConverterComplexity,
+                                                                                 kGlobalScope, true),
     AUProperty<&AUConverterBase::GetStartInputTimeAtZero, &AUConverterBase::SetStartInputTimeAtZero>(
         kUnitProperty_StartInputTimeAtZero, kAllScopes),
 };
@@ -214,7 +215,6 @@ void AUConverterBase::SetProperty(UInt32 id, UInt32 scope, UInt32 element, const
       break;
     }
     case kUnitProperty_RenderQuality:
-    case kUnitProperty_RateConverterComplexity:
     case kUnitProperty_StartInputTimeAtZero: {
       const RenderGate::Pause pause(Gate());
       AUBase::SetProperty(id, scope, element, value, size);
