@@ -3,8 +3,9 @@
 #include <cmath>
 #include <initializer_list>
 
-#include "AudioConverter/PlainKernels.h"
-#include "AudioConverter/VectorKernels.h"
+#include "AudioConverter/kernels/PCMKernels.h"
+#include "AudioConverter/kernels/PlainKernels.h"
+#include "AudioConverter/kernels/VectorKernels.h"
 #include "utility/HvBufferList.h"
 
 namespace {
@@ -73,92 +74,52 @@ std::optional<SampleFormat> Classify(const HvStreamBasicDescription& format) {
   return SampleFormat{words[bytes - 1], bits, fraction != 0 ? fraction : 8 * bytes - 1, isLowAligned};
 }
 
+PCMSample IntegerOf(Word word) {
+  return static_cast<PCMSample>(static_cast<UInt32>(word) - static_cast<UInt32>(Word::kUInt8));
+}
+
 struct ByteOrderRow {
   Word native;
   Word reversed;
-  Plain loop;  // both ways
+  PCMKernels::Plain PCMKernels::*swap;  // both ways; 24 bits have a loop of their own
 };
 constexpr ByteOrderRow kByteOrderRows[] = {
-    {Word::kFloat32, Word::kFloat32Swap, {SwapWords<UInt32>}},
-    {Word::kFloat64, Word::kFloat64Swap, {SwapWords<UInt64>}},
-    {Word::kInt16, Word::kInt16Swap, {SwapWords<UInt16>}},
-    {Word::kInt24, Word::kInt24Swap, {CopyIntegers<NativeInt24, SwapInt24>}},
-    {Word::kInt32, Word::kInt32Swap, {SwapWords<UInt32>}},
+    {Word::kFloat32, Word::kFloat32Swap, &PCMKernels::swap32},
+    {Word::kFloat64, Word::kFloat64Swap, &PCMKernels::swap64},
+    {Word::kInt16, Word::kInt16Swap, &PCMKernels::swap16},
+    {Word::kInt24, Word::kInt24Swap, nullptr},
+    {Word::kInt32, Word::kInt32Swap, &PCMKernels::swap32},
 };
 
-/// One loop leads from one word to the other. Integers are whole here: the binary point lies below their sign.
-struct DirectRow {
+/// Between formats that differ in nothing but the order of their bytes.
+std::optional<Loop> FindByteSwap(const SampleFormat& from, const SampleFormat& to) {
+  for (const ByteOrderRow& row : kByteOrderRows) {
+    if (from.word != row.native && from.word != row.reversed) continue;
+    SampleFormat turned = from;
+    turned.word = from.word == row.native ? row.reversed : row.native;
+    if (!(turned == to)) return std::nullopt;
+    const PCMKernels& kernels = PCMKernels::Get();
+    if (row.swap) return Plain{kernels.*row.swap};
+    return Shifted{kernels.toInteger[IntegerOf(from.word)][IntegerOf(to.word)], 0};
+  }
+  return std::nullopt;
+}
+
+struct RealRow {
   Word from;
   Word to;
-  Loop loop;
+  Plain loop;
 };
-constexpr DirectRow kDirectRows[] = {
-    {Word::kFloat32, Word::kFloat64, Plain{CopyReals<NativeFloat32, NativeFloat64>}},
-    {Word::kFloat32, Word::kFloat64Swap, Plain{CopyReals<NativeFloat32, SwapFloat64>}},
-    {Word::kFloat64, Word::kFloat32, Plain{CopyReals<NativeFloat64, NativeFloat32>}},
-    {Word::kFloat64Swap, Word::kFloat32, Plain{CopyReals<SwapFloat64, NativeFloat32>}},
-
-    {Word::kFloat32, Word::kUInt8, Plain{RealsToWholeIntegers<UInt8Sample>}},
-    {Word::kFloat32, Word::kSInt8, Plain{RealsToWholeIntegers<SInt8Sample>}},
-    {Word::kFloat32, Word::kInt16Swap, Plain{RealsToWholeIntegers<SwapInt16>}},
-    {Word::kFloat32, Word::kInt24, Plain{RealsToWholeIntegers<NativeInt24>}},
-    {Word::kFloat32, Word::kInt24Swap, Plain{RealsToWholeIntegers<SwapInt24>}},
-    {Word::kFloat32, Word::kInt32Swap, Plain{RealsToWholeIntegers<SwapInt32>}},
-
-    {Word::kUInt8, Word::kFloat32, Plain{WholeIntegersToReals<UInt8Sample>}},
-    {Word::kSInt8, Word::kFloat32, Plain{WholeIntegersToReals<SInt8Sample>}},
-    {Word::kInt16Swap, Word::kFloat32, Plain{WholeIntegersToReals<SwapInt16>}},
-    {Word::kInt24, Word::kFloat32, Plain{WholeIntegersToReals<NativeInt24>}},
-    {Word::kInt24Swap, Word::kFloat32, Plain{WholeIntegersToReals<SwapInt24>}},
-    {Word::kInt32Swap, Word::kFloat32, Plain{WholeIntegersToReals<SwapInt32>}},
-
-    {Word::kUInt8, Word::kInt16, Plain{CopyIntegers<UInt8Sample, NativeInt16>}},
-    {Word::kSInt8, Word::kInt16, Plain{CopyIntegers<SInt8Sample, NativeInt16>}},
-    {Word::kInt16, Word::kUInt8, Plain{CopyIntegers<NativeInt16, UInt8Sample>}},
-    {Word::kInt16, Word::kSInt8, Plain{CopyIntegers<NativeInt16, SInt8Sample>}},
-    {Word::kInt16, Word::kInt24, Plain{CopyIntegers<NativeInt16, NativeInt24>}},
-    {Word::kInt16, Word::kInt24Swap, Plain{CopyIntegers<NativeInt16, SwapInt24>}},
-    {Word::kInt24, Word::kInt16, Shifted{NarrowIntegers<NativeInt24, NativeInt16>, 16}},
-    {Word::kInt24Swap, Word::kInt16, Shifted{NarrowIntegers<SwapInt24, NativeInt16>, 16}},
+constexpr RealRow kRealRows[] = {
+    {Word::kFloat32, Word::kFloat64, {CopyReals<NativeFloat32, NativeFloat64>}},
+    {Word::kFloat32, Word::kFloat64Swap, {CopyReals<NativeFloat32, SwapFloat64>}},
+    {Word::kFloat64, Word::kFloat32, {CopyReals<NativeFloat64, NativeFloat32>}},
+    {Word::kFloat64Swap, Word::kFloat32, {CopyReals<SwapFloat64, NativeFloat32>}},
 };
 
-/// Between a 32-bit word, with its binary point anywhere, and another integer: the shift leads from point to point.
-struct ShiftRow {
-  Word from;
-  Word to;
-  void (*kernel)(const void* source, void* destination, UInt32 samples, SInt32 shift);
-};
-constexpr ShiftRow kShiftRows[] = {
-    {Word::kInt32, Word::kInt32, ShiftIntegers<NativeInt32, NativeInt32>},
-    {Word::kInt32, Word::kInt32Swap, ShiftIntegers<NativeInt32, SwapInt32>},
-    {Word::kInt32Swap, Word::kInt32, ShiftIntegers<SwapInt32, NativeInt32>},
-    {Word::kInt32Swap, Word::kInt32Swap, ShiftIntegers<SwapInt32, SwapInt32>},
-
-    {Word::kInt24, Word::kInt32, WidenIntegers<NativeInt24, NativeInt32>},
-    {Word::kInt24, Word::kInt32Swap, WidenIntegers<NativeInt24, SwapInt32>},
-    {Word::kInt24Swap, Word::kInt32, WidenIntegers<SwapInt24, NativeInt32>},
-    {Word::kInt24Swap, Word::kInt32Swap, WidenIntegers<SwapInt24, SwapInt32>},
-    {Word::kInt16, Word::kInt32Swap, WidenIntegers<NativeInt16, SwapInt32>},
-    {Word::kInt16Swap, Word::kInt32, WidenIntegers<SwapInt16, NativeInt32>},
-    {Word::kInt16Swap, Word::kInt32Swap, WidenIntegers<SwapInt16, SwapInt32>},
-
-    {Word::kInt32, Word::kInt24, NarrowIntegers<NativeInt32, NativeInt24>},
-    {Word::kInt32, Word::kInt24Swap, NarrowIntegers<NativeInt32, SwapInt24>},
-    {Word::kInt32Swap, Word::kInt24, NarrowIntegers<SwapInt32, NativeInt24>},
-    {Word::kInt32Swap, Word::kInt24Swap, NarrowIntegers<SwapInt32, SwapInt24>},
-    {Word::kInt32, Word::kInt16Swap, NarrowIntegers<NativeInt32, SwapInt16>},
-    {Word::kInt32Swap, Word::kInt16, NarrowIntegers<SwapInt32, NativeInt16>},
-    {Word::kInt32Swap, Word::kInt16Swap, NarrowIntegers<SwapInt32, SwapInt16>},
-};
-
-/// Between native words of 16 and 32 bits: the roads that most audio takes.
+/// Between native words of 16 and 32 bits: the roads that most audio takes. Floats are rounded in their own way there.
 std::optional<Loop> FindVectorLoop(const SampleFormat& from, const SampleFormat& to) {
   const auto leads = [&](Word source, Word destination) { return from.word == source && to.word == destination; };
-  const auto hasPlace = [](const SampleFormat& format) {
-    return format.word == Word::kInt16 ? format.HasUsualPoint() : format.point < 32;
-  };
-  if (!hasPlace(from) || !hasPlace(to)) return std::nullopt;
-
   const VectorKernels& kernels = VectorKernels::Get();
   const auto fromPoint = static_cast<SInt32>(from.point);
   const auto toPoint = static_cast<SInt32>(to.point);
@@ -172,48 +133,48 @@ std::optional<Loop> FindVectorLoop(const SampleFormat& from, const SampleFormat&
   return std::nullopt;
 }
 
-/// Between 32-bit floats and fixed-point numbers in the other byte order.
-std::optional<Loop> FindScaledLoop(const SampleFormat& from, const SampleFormat& to) {
-  if (from.word == Word::kFloat32 && to.word == Word::kInt32Swap && to.point < 32) {
-    return Scaled{RealsToIntegers<SwapInt32>, std::ldexp(1.0f, static_cast<SInt32>(to.point))};
+/// To or from floats of any kind.
+std::optional<Loop> FindRealLoop(const SampleFormat& from, const SampleFormat& to) {
+  for (const RealRow& row : kRealRows) {
+    if (row.from == from.word && row.to == to.word) return row.loop;
   }
-  if (from.word == Word::kInt32Swap && to.word == Word::kFloat32 && from.point < 32) {
-    return Scaled{IntegersToReals<SwapInt32>, std::ldexp(1.0f, -static_cast<SInt32>(from.point))};
+  // As if the integer stood at the top of 32 bits.
+  const auto scaleBits = [](const SampleFormat& integer) {
+    return static_cast<SInt32>(integer.point + 31 - integer.UsualPoint());
+  };
+  const PCMKernels& kernels = PCMKernels::Get();
+  if (from.word == Word::kFloat32 && !to.IsFloat()) {
+    return Scaled{kernels.fromFloat32[IntegerOf(to.word)], std::ldexp(1.0f, scaleBits(to))};
+  }
+  if (to.word == Word::kFloat32 && !from.IsFloat()) {
+    return Scaled{kernels.toFloat32[IntegerOf(from.word)], std::ldexp(1.0f, -scaleBits(from))};
   }
   return std::nullopt;
 }
 
-std::optional<Loop> FindShiftedLoop(const SampleFormat& from, const SampleFormat& to) {
-  for (const ShiftRow& row : kShiftRows) {
-    if (row.from != from.word || row.to != to.word) continue;
-    const bool fromWide = from.word >= Word::kInt32;
-    const bool toWide = to.word >= Word::kInt32;
-    // Narrow words have their point in one place only, and a shift between widths has one direction.
-    if ((!fromWide && !from.HasUsualPoint()) || (!toWide && !to.HasUsualPoint())) return std::nullopt;
-    const SInt32 shift = static_cast<SInt32>(to.point) - static_cast<SInt32>(from.point);
-    if (fromWide && toWide) return Shifted{row.kernel, shift};
-    if (toWide ? shift < 0 : shift >= 0) return std::nullopt;
-    return Shifted{row.kernel, toWide ? shift : -shift};
-  }
-  return std::nullopt;
+std::optional<Loop> FindIntegerLoop(const SampleFormat& from, const SampleFormat& to) {
+  // A shift between two widths goes one way. To 8 bits the road leads over 16.
+  const SInt32 shift = static_cast<SInt32>(to.point) - static_cast<SInt32>(from.point);
+  const UInt32 fromWidth = from.UsualPoint();
+  const UInt32 toWidth = to.UsualPoint();
+  const bool isPossible = fromWidth < toWidth   ? shift >= 0
+                          : fromWidth > toWidth ? shift < 0 && (toWidth > 7 || fromWidth == 15)
+                                                : true;
+  if (!isPossible) return std::nullopt;
+  return Shifted{PCMKernels::Get().toInteger[IntegerOf(from.word)][IntegerOf(to.word)], shift};
 }
 
 /// The one loop that leads from one format to another. Low-aligned formats have none but the turn of their bytes.
 std::optional<Loop> FindLoop(const SampleFormat& from, const SampleFormat& to) {
-  for (const ByteOrderRow& row : kByteOrderRows) {
-    SampleFormat turned = from;
-    turned.word = from.word == row.native ? row.reversed : row.native;
-    if ((from.word == row.native || from.word == row.reversed) && turned == to) return row.loop;
-  }
+  if (const auto loop = FindByteSwap(from, to)) return loop;
   if (from.isLowAligned || to.isLowAligned || from == to) return std::nullopt;
+  // Only 32-bit integers may have their binary point anywhere.
+  const auto hasPlace = [](const SampleFormat& format) {
+    return format.HasUsualPoint() || (format.word >= Word::kInt32 && format.point < 32);
+  };
+  if (!hasPlace(from) || !hasPlace(to)) return std::nullopt;
   if (const auto loop = FindVectorLoop(from, to)) return loop;
-  if (from.HasUsualPoint() && to.HasUsualPoint()) {
-    for (const DirectRow& row : kDirectRows) {
-      if (row.from == from.word && row.to == to.word) return row.loop;
-    }
-  }
-  if (from.IsFloat() || to.IsFloat()) return FindScaledLoop(from, to);
-  return FindShiftedLoop(from, to);
+  return from.IsFloat() || to.IsFloat() ? FindRealLoop(from, to) : FindIntegerLoop(from, to);
 }
 
 /// The goal's samples with the source's rate, channels and interleaving.

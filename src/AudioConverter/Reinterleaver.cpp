@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "AudioConverter/BufferChannel.h"
-#include "AudioConverter/PlainKernels.h"
+#include "AudioConverter/kernels/PlainKernels.h"
 #include "format/FormatInformation.h"
 #include "utility/HvBufferList.h"
 

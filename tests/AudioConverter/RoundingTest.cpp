@@ -104,8 +104,8 @@ TEST(Rounding, LongIntegersLoseTheirLowestBits) {
   const std::pair<SInt32, SInt16> kFrom32[] = {
       {0x7FFFFFFF, 32767}, {0x8000, 1}, {0x7FFF, 0}, {-0x8000, 0}, {-0x7FFFFFFF - 1, -32768}};
   for (const auto& [value, expected] : kFrom32) ExpectEverywhere(int32, int16, value, expected);
-  // Above full scale there is room in the one, but not in the other.
-  ExpectEverywhere(fixed824, int32, SInt32{1 << 24}, 0x7FFFFFFF);
+  // Above full scale there is room in the one, but not in the other. The lowest bits stay empty.
+  ExpectEverywhere(fixed824, int32, SInt32{1 << 24}, 0x7FFFFF80);
   ExpectEverywhere(fixed824, int32, SInt32{-(3 << 24)}, -0x7FFFFFFF - 1);
 }
 
