@@ -129,7 +129,7 @@ std::optional<Loop> FindVectorLoop(const SampleFormat& from, const SampleFormat&
   if (leads(Word::kFloat32, Word::kInt32)) return Scaled{kernels.float32ToInt32, std::ldexp(1.0f, toPoint)};
   const SInt32 shift = toPoint - fromPoint;
   if (leads(Word::kInt16, Word::kInt32) && shift >= 0) return Shifted{kernels.int16ToInt32, shift};
-  if (leads(Word::kInt32, Word::kInt16) && shift < 0) return Shifted{kernels.int32ToInt16, -shift};
+  if (leads(Word::kInt32, Word::kInt16) && shift < -1) return Shifted{kernels.int32ToInt16, -shift};
   return std::nullopt;
 }
 

@@ -84,12 +84,12 @@ struct ShiftDown {
   bool rounds;
 
   SInt16 One(SInt32 sample) const {
-    return ClipTo<SInt16>((sample >> shift) + (rounds ? sample >> (shift - 1) & 1 : 0));
+    return ClipTo<SInt16>(rounds ? ((sample >> (shift - 1)) + 1) >> 1 : sample >> shift);
   }
   template <class Vector>
   auto Many(Vector samples) const {
-    const auto half = hn::And(hn::ShiftRightSame(samples, shift - 1), hn::Set(kIntegers, rounds ? 1 : 0));
-    const auto shifted = hn::Add(hn::ShiftRightSame(samples, shift), half);
+    const auto half = hn::ShiftRightSame(samples, shift - 1);
+    const auto shifted = hn::ShiftRight<1>(rounds ? hn::Add(half, hn::Set(kIntegers, 1)) : half);
     return hn::Min(hn::Max(shifted, hn::Set(kIntegers, -32768)), hn::Set(kIntegers, 32767));
   }
 };

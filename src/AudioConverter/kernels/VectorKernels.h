@@ -17,7 +17,7 @@ struct VectorKernels {
   Scaled float32ToInt16;  // rounds to the nearest integer, halves to the even one
   Scaled float32ToInt32;  // rounds toward zero
   Shifted int16ToInt32;   // shifts up
-  Shifted int32ToInt16;   // shifts down, rounds halves up
+  Shifted int32ToInt16;   // shifts down by 2 or more, rounds halves up
 
   // Interleaved stereo taken apart or put together in the same pass. Fixed-point numbers have 24 bits of fraction.
   Deinterleave int16ToSplitInt824;
