@@ -123,8 +123,20 @@ void AudioFileObject::MoveData(SInt64 from, SInt64 to, SInt64 size) {
     // What is read next must not be written over: start from the end that the data moves to.
     const SInt64 offset = to < from ? done : size - done - count;
     const std::span block = std::span(buffer).first(count);
-    if (mDataSource->ReadBytes(from + offset, block) < block.size()) throw OSStatus{kFileError_Position};
-    mDataSource->WriteBytes(to + offset, block);
+    bool isRead = false;
+    try {
+      if (mDataSource->ReadBytes(from + offset, block) < block.size()) throw OSStatus{kFileError_Position};
+      isRead = true;
+      mDataSource->WriteBytes(to + offset, block);
+    } catch (...) {
+      const SInt64 moved = to < from ? 0 : offset + count;
+      CatchStatus(0, 0, [&] {
+        if (isRead) mDataSource->WriteBytes(from + offset, block);
+        MoveData(to + moved, from + moved, done);
+        return OSStatus{kNoError};
+      });
+      throw;
+    }
     done += count;
   }
 }

@@ -116,6 +116,12 @@ OSStatus MemoryFile::WriteProc(void* self, SInt64 position, UInt32 count, const 
   auto& file = *static_cast<MemoryFile*>(self);
   const size_t start = std::min<size_t>(position, file.capacity);
   *outCount = static_cast<UInt32>(std::min<size_t>({count, file.capacity - start, file.largestTransfer}));
+  const SInt64 goodWrites = file.writesBeforeFailure--;
+  if (goodWrites == 0 && *outCount > 16) {
+    *outCount /= 2;
+  } else if (goodWrites == 0 || goodWrites == -1) {
+    *outCount = 0;
+  }
   if (*outCount == 0) return kNoError;
   file.bytes.resize(std::max(file.bytes.size(), start + *outCount));
   std::memcpy(file.bytes.data() + start, buffer, *outCount);

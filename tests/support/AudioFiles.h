@@ -69,6 +69,8 @@ class MemoryFile {
   std::vector<UInt8> bytes;
   /// The disk is full at this size: what fits is written.
   size_t capacity = std::numeric_limits<size_t>::max();
+  /// The write after that many breaks off, once: in the middle, unless it is a small one.
+  SInt64 writesBeforeFailure = std::numeric_limits<SInt64>::max();
   /// No read or write moves more at once.
   UInt32 largestTransfer = std::numeric_limits<UInt32>::max();
 

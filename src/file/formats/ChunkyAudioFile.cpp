@@ -6,43 +6,8 @@
 
 namespace {
 
-constexpr OSType kFiller = FourCC("FLLR");
 constexpr SInt64 kPage = 4096;
 constexpr UInt32 kContainerHeaderSize = 12;
-
-constexpr UInt64 Even(UInt64 size) { return size + (size & 1); }
-
-/// Where a chunk starts whose header ends with a page, with room for a filler before it.
-SInt64 AlignSoundData(SInt64 earliest, SInt64 headerSize) {
-  const SInt64 pages = std::max<SInt64>(1, (earliest + headerSize + kPage - 1) / kPage);
-  const SInt64 offset = pages * kPage - headerSize;
-  return offset - earliest < ChunkInfo::kHeaderSize ? offset + kPage : offset;
-}
-
-/// Makes one filler of neighbours. Each reaches up to the next chunk.
-std::vector<ChunkInfo> JoinFillers(const std::vector<ChunkInfo>& chunks) {
-  std::vector<ChunkInfo> joined;
-  for (size_t i = 0; i < chunks.size(); ++i) {
-    const bool follows = !joined.empty() && joined.back().id == kFiller && chunks[i].id == kFiller;
-    if (!follows) joined.push_back(chunks[i]);
-    if (chunks[i].id != kFiller) continue;
-    const SInt64 end = i + 1 < chunks.size() ? chunks[i + 1].offset : chunks[i].End();
-    joined.back().size = end - joined.back().offset;
-  }
-  return joined;
-}
-
-/// The filler that a chunk fits best. What is left of it must hold a filler again.
-std::optional<size_t> FindRoom(const std::vector<ChunkInfo>& chunks, UInt64 need) {
-  std::optional<size_t> best;
-  for (size_t i = 0; i < chunks.size(); ++i) {
-    const ChunkInfo& chunk = chunks[i];
-    if (chunk.id != kFiller) continue;
-    const bool fits = chunk.size == need || chunk.size > need + ChunkInfo::kHeaderSize;
-    if (fits && (!best || chunk.size < chunks[*best].size)) best = i;
-  }
-  return best;
-}
 
 }  // namespace
 
@@ -58,7 +23,7 @@ const AudioFileProperty* ChunkyAudioFile::FindProperty(UInt32 id) {
 std::vector<OSType> ChunkyAudioFile::GetChunkIDs() const {
   std::set<OSType> ids;
   for (const ChunkInfo& chunk : mChunks) ids.insert(chunk.id);
-  ids.erase(mKind.containerID);
+  if (mKind.containerID != 0) ids.erase(mKind.containerID);
   return {ids.begin(), ids.end()};
 }
 
@@ -87,12 +52,12 @@ const ChunkInfo* ChunkyAudioFile::GetChunkByID(OSType id, UInt32 index) const {
 
 size_t ChunkyAudioFile::FindUserChunk(OSType id, UInt32 index) const {
   const std::optional<size_t> found = FindChunk(mChunks, id, index);
-  if (!found || id == mKind.containerID) throw OSStatus{kFileError_InvalidChunk};
+  if (!found || IsContainer(id)) throw OSStatus{kFileError_InvalidChunk};
   return *found;
 }
 
 UInt32 ChunkyAudioFile::CountUserData(UInt32 userDataID) {
-  if (userDataID == mKind.containerID) throw OSStatus{kFileError_InvalidChunk};
+  if (IsContainer(userDataID)) throw OSStatus{kFileError_InvalidChunk};
   return static_cast<UInt32>(
       std::count_if(mChunks.begin(), mChunks.end(), [&](const ChunkInfo& chunk) { return chunk.id == userDataID; }));
 }
@@ -102,7 +67,7 @@ UInt32 ChunkyAudioFile::GetUserDataSize(UInt32 userDataID, UInt32 index) {
 }
 
 void ChunkyAudioFile::GetUserData(UInt32 userDataID, UInt32 index, UInt32& ioSize, void* outData) {
-  if (userDataID == mKind.containerID) {
+  if (IsContainer(userDataID)) {
     ioSize = 0;
     return;
   }
@@ -113,7 +78,7 @@ void ChunkyAudioFile::GetUserData(UInt32 userDataID, UInt32 index, UInt32& ioSiz
 }
 
 void ChunkyAudioFile::SetUserData(UInt32 userDataID, UInt32 index, UInt32 size, const void* data) {
-  if (userDataID == mKind.containerID) throw OSStatus{kFileError_InvalidChunk};
+  if (IsContainer(userDataID)) throw OSStatus{kFileError_InvalidChunk};
   const ByteSpan bytes(static_cast<const UInt8*>(data), size);
   if (const std::optional<size_t> found = FindChunk(mChunks, userDataID, index)) {
     ReplaceChunk(*found, bytes);
@@ -123,20 +88,24 @@ void ChunkyAudioFile::SetUserData(UInt32 userDataID, UInt32 index, UInt32 size, 
 }
 
 void ChunkyAudioFile::RemoveUserData(UInt32 userDataID, UInt32 index) {
-  UpdateSizeIfNeeded();
   TurnIntoFiller(FindUserChunk(userDataID, index));
 }
 
 void ChunkyAudioFile::CheckFilePosition(SInt64 position) {
   // The size of the container must hold it, with a pad byte.
-  if (mDataOffset + position + kContainerHeaderSize > UINT32_MAX) throw OSStatus{kFileError_TooBig};
+  if (mKind.containerID != 0 && mDataOffset + position + kContainerHeaderSize > UINT32_MAX) {
+    throw OSStatus{kFileError_TooBig};
+  }
 }
 
 std::optional<ChunkInfo> ChunkyAudioFile::ReadChunkHeader(SInt64 position) {
-  UInt8 header[ChunkInfo::kHeaderSize];
-  if (mDataSource->ReadBytes(position, header) < sizeof header) return std::nullopt;
-  const UInt32 size = mKind.isBigEndian ? LoadBig<UInt32>(header + 4) : LoadLittle<UInt32>(header + 4);
-  return ChunkInfo{LoadBig<UInt32>(header), ChunkInfo::kHeaderSize + UInt64{size}, position};
+  UInt8 bytes[ChunkInfo::kWideHeaderSize];
+  const std::span header(bytes, mKind.chunkHeaderSize);
+  if (mDataSource->ReadBytes(position, header) < header.size()) return std::nullopt;
+  const UInt64 size = mKind.chunkHeaderSize == ChunkInfo::kWideHeaderSize ? LoadBig<UInt64>(bytes + 4)
+                      : mKind.isBigEndian                                 ? LoadBig<UInt32>(bytes + 4)
+                                                                          : LoadLittle<UInt32>(bytes + 4);
+  return MakeChunk(LoadBig<UInt32>(bytes), size, position);
 }
 
 std::vector<UInt8> ChunkyAudioFile::ReadChunkData(const ChunkInfo& chunk) {
@@ -148,48 +117,91 @@ SInt64 ChunkyAudioFile::FileEnd() {
   return size != DataSource::kUnknownSize ? size : mChunks.back().End();
 }
 
+ChunkyAudioFile::Chunks ChunkyAudioFile::JoinFillers(const Chunks& chunks) const {
+  Chunks joined;
+  for (size_t i = 0; i < chunks.size(); ++i) {
+    const bool isFiller = chunks[i].id == mKind.fillerID;
+    if (!isFiller || joined.empty() || joined.back().id != mKind.fillerID) joined.push_back(chunks[i]);
+    // Each reaches up to the next chunk.
+    const SInt64 end = i + 1 < chunks.size() ? chunks[i + 1].offset : chunks[i].End();
+    if (isFiller) joined.back().size = end - joined.back().offset;
+  }
+  return joined;
+}
+
+std::optional<size_t> ChunkyAudioFile::FindRoom(const Chunks& chunks, UInt64 need) const {
+  std::optional<size_t> best;
+  for (size_t i = 0; i < chunks.size(); ++i) {
+    const ChunkInfo& chunk = chunks[i];
+    if (chunk.id != mKind.fillerID) continue;
+    const bool fits = chunk.size == need || chunk.size > need + mKind.chunkHeaderSize;
+    if (fits && (!best || chunk.size < chunks[*best].size)) best = i;
+  }
+  return best;
+}
+
+SInt64 ChunkyAudioFile::AlignSoundData(SInt64 earliest, SInt64 headerSize) const {
+  const SInt64 dataOffset = std::max(mAlignedDataOffset, (earliest + headerSize + kPage - 1) / kPage * kPage);
+  const SInt64 offset = dataOffset - headerSize;
+  return offset - earliest < mKind.chunkHeaderSize ? offset + kPage : offset;
+}
+
 void ChunkyAudioFile::PutSize(ByteWriter& bytes, SInt64 size) const {
+  if (mKind.chunkHeaderSize == ChunkInfo::kWideHeaderSize) return bytes.Be64(size);
   if (size < 0 || size > UINT32_MAX) throw OSStatus{kFileError_TooBig};
   mKind.isBigEndian ? bytes.Be32(static_cast<UInt32>(size)) : bytes.Le32(static_cast<UInt32>(size));
 }
 
+void ChunkyAudioFile::PutHeader(ByteWriter& bytes, const ChunkInfo& chunk) const {
+  bytes.Be32(chunk.id);
+  PutSize(bytes, chunk.DataSize());
+}
+
 void ChunkyAudioFile::WriteChunkHeader(const ChunkInfo& chunk) {
   ByteWriter header;
-  header.Be32(chunk.id);
-  PutSize(header, chunk.DataSize());
+  PutHeader(header, chunk);
   mDataSource->WriteBytes(chunk.offset, header.Span());
 }
 
 void ChunkyAudioFile::WriteContainerSize(SInt64 fileEnd) {
+  if (mKind.containerID == 0) return;
   ChunkInfo& container = mChunks.front();
   const ChunkInfo updated{container.id, static_cast<UInt64>(fileEnd - container.offset), container.offset};
   WriteChunkHeader(updated);
   container = updated;
 }
 
-void ChunkyAudioFile::WriteNewFile(OSType formType, std::span<const NewChunk> newChunks) {
+void ChunkyAudioFile::WriteNewFile(OSType formType, std::span<const NewChunk> chunks) {
+  const ChunkInfo container = MakeChunk(mKind.containerID, sizeof formType, 0);
   ByteWriter bytes;
-  Chunks chunks;
-  const auto begin = [&](OSType id, UInt64 dataSize) {
-    chunks.push_back({id, ChunkInfo::kHeaderSize + dataSize, static_cast<SInt64>(bytes.Size())});
-    bytes.Be32(id);
-    PutSize(bytes, dataSize);
-  };
-
-  begin(mKind.containerID, 0);
+  PutHeader(bytes, container);
   bytes.Be32(formType);
+  WriteNewChunks(std::move(bytes), {container}, chunks);
+}
+
+void ChunkyAudioFile::WriteNewFile(ByteSpan fileHeader, std::span<const NewChunk> chunks) {
+  ByteWriter bytes;
+  bytes.Bytes(fileHeader);
+  WriteNewChunks(std::move(bytes), {}, chunks);
+}
+
+void ChunkyAudioFile::WriteNewChunks(ByteWriter bytes, Chunks chunks, std::span<const NewChunk> newChunks) {
+  const auto begin = [&](OSType id, UInt64 dataSize) {
+    chunks.push_back(MakeChunk(id, dataSize, static_cast<SInt64>(bytes.Size())));
+    PutHeader(bytes, chunks.back());
+  };
   for (const NewChunk& chunk : newChunks) {
     begin(chunk.id, chunk.data.size());
     bytes.Bytes(chunk.data);
-    bytes.Zeros(chunk.data.size() & 1);
+    bytes.Zeros(chunks.back().HasPadByte());
   }
   if (mPageAlignAudioData) {
     const SInt64 fillerEnd = AlignSoundData(bytes.Size(), mKind.soundDataHeaderSize);
-    begin(kFiller, fillerEnd - bytes.Size() - ChunkInfo::kHeaderSize);
+    begin(mKind.fillerID, fillerEnd - bytes.Size() - mKind.chunkHeaderSize);
     bytes.Zeros(fillerEnd - bytes.Size());
   }
-  begin(mKind.soundDataID, mKind.soundDataHeaderSize - ChunkInfo::kHeaderSize);
-  bytes.Zeros(mKind.soundDataHeaderSize - ChunkInfo::kHeaderSize);
+  begin(mKind.soundDataID, mKind.soundDataHeaderSize - mKind.chunkHeaderSize);
+  bytes.Zeros(mKind.soundDataHeaderSize - mKind.chunkHeaderSize);
 
   mDataSource->WriteBytes(0, bytes.Span());
   mChunks = std::move(chunks);
@@ -217,11 +229,11 @@ void ChunkyAudioFile::ReplaceChunk(size_t index, ByteSpan data) {
 }
 
 void ChunkyAudioFile::StoreChunk(OSType id, ByteSpan data, std::optional<size_t> replaced) {
-  UpdateSizeIfNeeded();
   Chunks chunks = mChunks;
-  if (replaced) chunks[*replaced].id = kFiller;
+  if (replaced) chunks[*replaced].id = mKind.fillerID;
   chunks = JoinFillers(chunks);
-  if (const std::optional<size_t> room = FindRoom(chunks, ChunkInfo::kHeaderSize + Even(data.size()))) {
+  const ChunkInfo chunk = MakeChunk(id, data.size(), 0);
+  if (const std::optional<size_t> room = FindRoom(chunks, chunk.End())) {
     TakeFillers(std::move(chunks));
     UseFiller(*room, id, data);
     return;
@@ -229,34 +241,34 @@ void ChunkyAudioFile::StoreChunk(OSType id, ByteSpan data, std::optional<size_t>
   // The old chunk goes when the new one is safe on the disk.
   AppendChunk(id, data);
   if (replaced) TurnIntoFiller(*replaced);
-  Optimize();
+  if (mKind.optimizesAtOnce) Optimize();
 }
 
 void ChunkyAudioFile::TurnIntoFiller(size_t index) {
   Chunks chunks = mChunks;
-  chunks[index].id = kFiller;
+  chunks[index].id = mKind.fillerID;
   TakeFillers(JoinFillers(chunks));
 }
 
 void ChunkyAudioFile::TakeFillers(Chunks chunks) {
   for (const ChunkInfo& chunk : chunks) {
-    if (chunk.id == kFiller) WriteChunkHeader(chunk);
+    if (chunk.id == mKind.fillerID) WriteChunkHeader(chunk);
   }
   mChunks = std::move(chunks);
 }
 
 void ChunkyAudioFile::UseFiller(size_t filler, OSType id, ByteSpan data) {
   const ChunkInfo room = mChunks[filler];
-  const ChunkInfo chunk{id, ChunkInfo::kHeaderSize + data.size(), room.offset};
+  const ChunkInfo chunk = MakeChunk(id, data.size(), room.offset);
   // Inside the filler first, its header last: whenever this breaks off, the chunks are whole.
   mDataSource->WriteBytes(chunk.DataOffset(), data);
-  if (data.size() & 1) mDataSource->WriteBytes(chunk.End() - 1, std::array<UInt8, 1>{});
+  if (chunk.HasPadByte()) mDataSource->WriteBytes(chunk.End() - 1, std::array<UInt8, 1>{});
   if (chunk.End() == room.End()) {
     WriteChunkHeader(chunk);
     mChunks[filler] = chunk;
     return;
   }
-  const ChunkInfo rest{kFiller, static_cast<UInt64>(room.End() - chunk.End()), chunk.End()};
+  const ChunkInfo rest = MakeFiller(chunk.End(), room.End());
   WriteChunkHeader(rest);
   WriteChunkHeader(chunk);
   mChunks[filler] = rest;
@@ -264,18 +276,27 @@ void ChunkyAudioFile::UseFiller(size_t filler, OSType id, ByteSpan data) {
 }
 
 void ChunkyAudioFile::AppendChunk(OSType id, ByteSpan data) {
-  const ChunkInfo chunk{id, ChunkInfo::kHeaderSize + data.size(), static_cast<SInt64>(Even(FileEnd()))};
-  if (chunk.End() > UINT32_MAX) throw OSStatus{kFileError_TooBig};
+  // The audio data will no longer reach to the end of the file: its chunk must tell its size.
+  UpdateChunkSizes();
+  const SInt64 end = FileEnd();
+  const ChunkInfo chunk =
+      MakeChunk(id, data.size(), end + (mKind.chunkHeaderSize == ChunkInfo::kHeaderSize && end & 1));
+  if (mKind.containerID != 0 && chunk.End() > UINT32_MAX) throw OSStatus{kFileError_TooBig};
   ReserveFileSize(chunk.End());
-  mDataSource->WriteBytes(chunk.DataOffset(), data);
-  WriteChunkHeader(chunk);
+  try {
+    mDataSource->WriteBytes(chunk.DataOffset(), data);
+    WriteChunkHeader(chunk);
+  } catch (...) {
+    SetFileSize(end);
+    throw;
+  }
   mChunks.push_back(chunk);
   mIsOptimized = false;
   WriteContainerSize(chunk.End());
 }
 
 void ChunkyAudioFile::Optimize() {
-  UpdateSizeIfNeeded();
+  UpdateChunkSizes();
   const std::optional<size_t> soundIndex = FindChunk(mChunks, mKind.soundDataID);
   if (!soundIndex) return;
   ChunkInfo sound = mChunks[*soundIndex];
@@ -287,45 +308,70 @@ void ChunkyAudioFile::Optimize() {
   Chunks chunks;
   const SInt64 start = mChunks.front().offset;
   for (ChunkInfo chunk : mChunks) {
-    if (chunk.id == kFiller || chunk.id == mKind.soundDataID) continue;
-    const UInt64 size = chunks.empty() ? kContainerHeaderSize : chunk.size;
+    if (chunk.id == mKind.fillerID || chunk.id == mKind.soundDataID) continue;
+    const UInt64 size = IsContainer(chunk.id) ? kContainerHeaderSize : chunk.size;
     const std::vector<UInt8> bytes = mDataSource->ReadBlock(chunk.offset, size);
     if (bytes.size() < size) throw OSStatus{kFileError_InvalidFile};
     chunk.offset = start + static_cast<SInt64>(info.Size());
     chunks.push_back(chunk);
     info.Bytes(bytes);
-    info.Zeros(size & 1);
+    info.Zeros(chunk.HasPadByte() && !IsContainer(chunk.id));
   }
 
   const SInt64 infoEnd = start + static_cast<SInt64>(info.Size());
   const SInt64 headerSize = mDataOffset - sound.offset;
   const SInt64 newOffset = mPageAlignAudioData ? AlignSoundData(infoEnd, headerSize) : infoEnd;
   const SInt64 newEnd = newOffset + (soundEnd - sound.offset);
-  if (newEnd > UINT32_MAX) throw OSStatus{kFileError_TooBig};
+  if (mKind.containerID != 0 && newEnd > UINT32_MAX) throw OSStatus{kFileError_TooBig};
   if (newOffset > infoEnd) {
-    chunks.push_back({kFiller, static_cast<UInt64>(newOffset - infoEnd), infoEnd});
-    info.Be32(kFiller);
-    PutSize(info, chunks.back().DataSize());
+    chunks.push_back(MakeFiller(infoEnd, newOffset));
+    PutHeader(info, chunks.back());
   }
 
   if (newEnd > fileEnd) ReserveFileSize(newEnd);
-  MoveData(sound.offset, newOffset, soundEnd - sound.offset);
-  mDataSource->WriteBytes(start, info.Span());
+  bool soundMoved = false;
+  try {
+    MoveData(sound.offset, newOffset, soundEnd - sound.offset);
+    soundMoved = true;
+    mDataSource->WriteBytes(start, info.Span());
+  } catch (...) {
+    // Everything goes back to where it was, as far as the disk still lets it.
+    CatchStatus(0, 0, [&] {
+      if (soundMoved) MoveData(newOffset, sound.offset, soundEnd - sound.offset);
+      RestoreChunks(chunks, info.Span());
+      return OSStatus{kNoError};
+    });
+    throw;
+  }
   mDataOffset = newOffset + headerSize;
   sound.offset = newOffset;
   chunks.push_back(sound);
   mChunks = std::move(chunks);
+  mIsOptimized = true;
   WriteContainerSize(newEnd);
   SetFileSize(newEnd);
-  mIsOptimized = true;
+}
+
+void ChunkyAudioFile::RestoreChunks(const Chunks& copies, ByteSpan bytes) {
+  auto copy = copies.begin();
+  for (const ChunkInfo& chunk : mChunks) {
+    if (chunk.id == mKind.fillerID) {
+      WriteChunkHeader(chunk);
+    } else if (chunk.id != mKind.soundDataID) {
+      const UInt64 size = IsContainer(chunk.id) ? kContainerHeaderSize : chunk.size;
+      mDataSource->WriteBytes(chunk.offset, bytes.subspan(copy->offset - copies.front().offset, size));
+      ++copy;
+    }
+  }
 }
 
 void ChunkyAudioFile::UpdateChunkSizes() {
   const std::optional<size_t> found = FindChunk(mChunks, mKind.soundDataID);
   if (!found) return;
+  mNeedsSizeUpdate = true;  // until all headers are written
   ChunkInfo& sound = mChunks[*found];
   const bool isLast = *found + 1 == mChunks.size();
-  const ChunkInfo updated{sound.id, static_cast<UInt64>(mDataOffset - sound.offset + GetNumBytes()), sound.offset};
+  const ChunkInfo updated = MakeChunk(sound.id, mDataOffset - sound.DataOffset() + GetNumBytes(), sound.offset);
   SInt64 fileEnd = FileEnd();
 
   if (updated.size < sound.size) {
@@ -336,7 +382,7 @@ void ChunkyAudioFile::UpdateChunkSizes() {
     fileEnd = updated.End() + rest;
     SetFileSize(fileEnd);
   }
-  if (updated.size & 1 && (isLast || updated.End() <= mChunks[*found + 1].offset)) {
+  if (updated.HasPadByte() && (isLast || updated.End() <= mChunks[*found + 1].offset)) {
     mDataSource->WriteBytes(updated.End() - 1, std::array<UInt8, 1>{});
     fileEnd = std::max(fileEnd, updated.End());
   }

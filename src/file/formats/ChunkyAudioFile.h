@@ -5,30 +5,37 @@
 #include "file/AudioFileObject.h"
 #include "utility/ByteWriter.h"
 
-/// A chunk: identifier, size, data, and a zero byte where the next chunk would start at an odd position.
+/// A chunk: identifier, size, data, and a zero byte where the next chunk would start at an odd position. Wide chunks
+/// have 64-bit sizes and start anywhere.
 struct ChunkInfo {
   static constexpr UInt32 kHeaderSize = 8;
+  static constexpr UInt32 kWideHeaderSize = 12;
 
   OSType id;
   UInt64 size;    // with the header, without the pad byte
   SInt64 offset;  // of the header in the file
+  UInt32 headerSize = kHeaderSize;
 
-  UInt64 DataSize() const { return size - kHeaderSize; }
-  SInt64 DataOffset() const { return offset + kHeaderSize; }
+  UInt64 DataSize() const { return size - headerSize; }
+  SInt64 DataOffset() const { return offset + headerSize; }
+  bool HasPadByte() const { return headerSize == kHeaderSize && size & 1; }
   /// Where the next chunk starts.
-  SInt64 End() const { return offset + static_cast<SInt64>(size + (size & 1)); }
+  SInt64 End() const { return offset + static_cast<SInt64>(size + HasPadByte()); }
 };
 
-/// A file that is a container of chunks, one of which holds the audio data. Applications reach the others as user data.
-/// A chunk that goes or no longer fits leaves filler, which later chunks take; one that finds no room goes to the end
-/// of the file until everything is put in front of the audio data again.
+/// A file of chunks, one of which holds the audio data and another may contain them all. Applications reach the others
+/// as user data. A chunk that goes or no longer fits leaves filler, which later chunks take; one that finds no room
+/// goes to the end of the file until everything is put in front of the audio data again.
 class ChunkyAudioFile : public AudioFileObject {
  public:
   struct Kind {
-    OSType containerID;
+    OSType containerID;  // 0: the chunks follow a file header
     OSType soundDataID;
     UInt32 soundDataHeaderSize;  // from the start of the chunk to the audio data in new files
     bool isBigEndian;
+    OSType fillerID = FourCC("FLLR");
+    UInt32 chunkHeaderSize = ChunkInfo::kHeaderSize;
+    bool optimizesAtOnce = true;  // when a chunk had to go behind the audio data
   };
 
   const AudioFileProperty* FindProperty(UInt32 id) override;
@@ -62,6 +69,8 @@ class ChunkyAudioFile : public AudioFileObject {
   };
   /// Writes the container with these chunks and an empty one for the audio data.
   void WriteNewFile(OSType formType, std::span<const NewChunk> chunks);
+  /// The same without a container.
+  void WriteNewFile(ByteSpan fileHeader, std::span<const NewChunk> chunks);
   void AddUserChunk(OSType id, ByteSpan data);
   /// In the place of the first such chunk, if there is one.
   void AddUniqueChunk(OSType id, ByteSpan data);
@@ -70,6 +79,8 @@ class ChunkyAudioFile : public AudioFileObject {
   void UpdateChunkSizes();
 
   std::vector<ChunkInfo> mChunks;  // in file order; pointers to them last until the next change
+  /// Where page-aligned audio data starts in a new or optimized file, unless there are too many chunks before it.
+  SInt64 mAlignedDataOffset = 4096;
 
  private:
   using Chunks = std::vector<ChunkInfo>;
@@ -80,6 +91,20 @@ class ChunkyAudioFile : public AudioFileObject {
   AudioFileValueInfo GetChunkIDsSize();
   void GetChunkIDList(UInt32& ioSize, void* outIDs);
 
+  bool IsContainer(OSType id) const { return id == mKind.containerID && mKind.containerID != 0; }
+  ChunkInfo MakeChunk(OSType id, UInt64 dataSize, SInt64 offset) const {
+    return {id, mKind.chunkHeaderSize + dataSize, offset, mKind.chunkHeaderSize};
+  }
+  /// The same range of the file as filler.
+  ChunkInfo MakeFiller(SInt64 start, SInt64 end) const {
+    return {mKind.fillerID, static_cast<UInt64>(end - start), start, mKind.chunkHeaderSize};
+  }
+  Chunks JoinFillers(const Chunks& chunks) const;
+  std::optional<size_t> FindRoom(const Chunks& chunks, UInt64 need) const;
+  SInt64 AlignSoundData(SInt64 earliest, SInt64 headerSize) const;
+
+  void WriteNewChunks(ByteWriter bytes, Chunks chunks, std::span<const NewChunk> newChunks);
+  void PutHeader(ByteWriter& bytes, const ChunkInfo& chunk) const;
   SInt64 FileEnd();
   void PutSize(ByteWriter& bytes, SInt64 size) const;
   void WriteChunkHeader(const ChunkInfo& chunk);
@@ -91,6 +116,8 @@ class ChunkyAudioFile : public AudioFileObject {
   void UseFiller(size_t filler, OSType id, ByteSpan data);
   void TurnIntoFiller(size_t index);
   void TakeFillers(Chunks chunks);
+  /// Writes the chunks over whatever is in their places now. The bytes are the copies, one behind the other.
+  void RestoreChunks(const Chunks& copies, ByteSpan bytes);
 
   const Kind mKind;
 };

@@ -68,7 +68,8 @@ UserData ReadUserData(TestFile& file) {
 struct Edits {
   bool isBigEndian;
   UInt32 flags;
-  size_t spareBytes;  // on the disk, beyond what the file takes when an edit starts
+  size_t spareBytes;     // on the disk, beyond what the file takes when an edit starts
+  SInt64 badWrites = 0;  // one of so many breaks off
 };
 
 class ChunkyAudioFileEdits : public testing::TestWithParam<Edits> {};
@@ -94,6 +95,7 @@ TEST_P(ChunkyAudioFileEdits, LoseNeitherAudioNorChunks) {
     const OSType id = FourCC("abc0") + below(4);
     const std::vector<UInt8> bytes = noise(below(3) ? below(40) : below(6000));
     const UserData before = userData;
+    if (GetParam().badWrites) disk.writesBeforeFailure = below(GetParam().badWrites);
     try {
       switch (below(6)) {
         case 0:
@@ -121,17 +123,28 @@ TEST_P(ChunkyAudioFileEdits, LoseNeitherAudioNorChunks) {
         }
         case 5: {
           const SInt64 count = audio.size() - below(audio.size() / 2 + 1);
-          file->SetProperty(kFileProperty_NumberBytes, sizeof count, &count);
-          audio.resize(count);
+          try {
+            file->SetProperty(kFileProperty_NumberBytes, sizeof count, &count);
+          } catch (OSStatus) {
+            ++failures;
+          }
+          ASSERT_TRUE(file->GetNumBytes() == count || file->GetNumBytes() == static_cast<SInt64>(audio.size()));
+          audio.resize(file->GetNumBytes());
           break;
         }
       }
     } catch (OSStatus) {
       ++failures;
-      // Either the old or the new data is there.
+      disk.writesBeforeFailure = std::numeric_limits<SInt64>::max();
+      if (GetParam().badWrites) {
+        // What was being written may be there or not.
+        userData.erase(id);
+        while (file->CountUserData(id) > 0) file->RemoveUserData(id, 0);
+      }
+      // Otherwise either the old or the new data is there.
       if (ReadUserData(*file) == before) userData = before;
     }
-
+    disk.writesBeforeFailure = std::numeric_limits<SInt64>::max();
     if (below(4) == 0) {
       disk.capacity = std::numeric_limits<size_t>::max();
       file->DoClose();
@@ -141,7 +154,7 @@ TEST_P(ChunkyAudioFileEdits, LoseNeitherAudioNorChunks) {
     ASSERT_EQ(ReadAudio(*file), audio) << "step " << step;
     ASSERT_EQ(ReadUserData(*file), userData) << "step " << step;
   }
-  EXPECT_EQ(failures > 0, GetParam().spareBytes > 0);
+  EXPECT_EQ(failures > 0, GetParam().spareBytes > 0 || GetParam().badWrites > 0);
 
   disk.capacity = std::numeric_limits<size_t>::max();
   file->DoOptimize();
@@ -151,7 +164,8 @@ TEST_P(ChunkyAudioFileEdits, LoseNeitherAudioNorChunks) {
 
 INSTANTIATE_TEST_SUITE_P(, ChunkyAudioFileEdits,
                          testing::Values(Edits{true, 0, 0}, Edits{false, kNewFile_NoPageAlignment, 0},
-                                         Edits{true, kNewFile_NoPageAlignment, 8000}, Edits{false, 0, 8000}));
+                                         Edits{true, kNewFile_NoPageAlignment, 8000}, Edits{false, 0, 8000},
+                                         Edits{true, 0, 0, 20}));
 
 /// A file as another program may have written it.
 MemoryFile Foreign(UInt32 soundSize, std::vector<UInt8> sound, std::vector<UInt8> after = {}) {
