@@ -154,6 +154,8 @@ const Codec::Property Codec::kProperties[] = {
      }},
     {kCodecProperty_FormatList, Property::kBoth,
      [](const Codec& codec, ByteSpan request) {
+       // An encoder knows the format of its own stream. What others can be decoded to is for the decoder to say.
+       if (!codec.mIsDecoder && !codec.mContext) return Bytes();
        const auto cookie = Read<CodecFormatListRequest>(request);
        if (request.empty()) return Bytes(kMostListedFormats * sizeof(AudioFormatListItem));
        HvStreamBasicDescription format = codec.mFormats.coded;
@@ -329,18 +331,16 @@ void Codec::Reset() {
 /// Any order of the channels that there are.
 void Codec::SetLayout(ByteSpan layout) {
   if (!IsWholeChannelLayout(layout.data(), layout.size())) throw OSStatus{kCodecError_BadData};
+  if (mChannelMap.empty()) throw OSStatus{kCodecError_Refused};  // nobody knows yet how many there are
   const void* pair[] = {mCodersLayout.data(), layout.data()};
   if (!mIsDecoder) std::swap(pair[0], pair[1]);
   std::vector<UInt32> map(mChannelMap.size());
   UInt32 size = static_cast<UInt32>(map.size() * sizeof map[0]);
-  std::vector<UInt32> sorted(map.size());
-  if (size != 0 &&
-      AudioFormatGetProperty(kFormatProperty_ChannelMap, sizeof pair, pair, &size, map.data()) == kNoError) {
-    sorted = map;
-    std::ranges::sort(sorted);
+  if (AudioFormatGetProperty(kFormatProperty_ChannelMap, sizeof pair, pair, &size, map.data()) != kNoError) {
+    throw OSStatus{kCodecError_Refused};
   }
-  for (UInt32 i = 0; i < sorted.size(); ++i) {
-    if (sorted[i] != i) throw OSStatus{kCodecError_Refused};
+  for (UInt32 i = 0; i < map.size(); ++i) {
+    if (std::ranges::count(map, i) != 1) throw OSStatus{kCodecError_Refused};
   }
   mChannelMap = std::move(map);
   mLayout.assign(layout.begin(), layout.end());

@@ -84,10 +84,13 @@ bool Decoder::DecodePacket() {
   mBufferedBytes -= packet.size;
   // An empty packet would end the stream.
   if (packet.size == 0 || avcodec_send_packet(mContext.get(), &packet) < 0) return false;
+  const int channels = static_cast<int>(mFormats.samples.channelsPerFrame);
   UInt32 frames = 0;
   Frame frame = NewFrame();
   while (avcodec_receive_frame(mContext.get(), frame.get()) >= 0) {
-    if (frame->format != mContext->sample_fmt || frame->nb_samples <= 0) return false;
+    const bool hasPlanes = av_sample_fmt_is_planar(mContext->sample_fmt);
+    // What the stream has turned into may not fit the samples that were agreed upon.
+    if (frame->format != mContext->sample_fmt || (!hasPlanes && frame->ch_layout.nb_channels != channels)) continue;
     frames += frame->nb_samples;
     mDecoded.push_back(std::exchange(frame, NewFrame()));
   }

@@ -244,20 +244,13 @@ OSStatus CodecConverter::FillBuffer(UInt32& ioPackets, AudioBufferList& ioOutput
   OSStatus status = kNoError;
   try {
     CheckInitialize();
-    if (ioOutput.numberBuffers != Destination().NumberBuffers()) throw OSStatus{kParameterError};
-    if (IsDecoding()) {
-      ioPackets = DecoderFillBuffer(wanted, ioOutput, status);
-      for (AudioBuffer& buffer : Buffers(ioOutput)) {
-        buffer.numberChannels = Destination().ChannelsPerBuffer();
-        buffer.dataByteSize = ioPackets * Destination().bytesPerFrame;
-      }
-    } else {
-      ioPackets = EncoderFillBuffer(wanted, ioOutput.buffers[0], outDescriptions, status);
-    }
+    if (ioOutput.numberBuffers != Destination().NumberBuffers()) return kParameterError;
+    ioPackets = IsDecoding() ? DecoderFillBuffer(wanted, ioOutput, status)
+                             : EncoderFillBuffer(wanted, ioOutput.buffers[0], outDescriptions, status);
     if (IsFirstStep()) mInput.Keep();
   } catch (...) {
     mInput.Clear();  // it may still point into the caller's memory
-    throw;
+    return StatusOfCurrentException(kMemoryFullError, kConverterError_Unspecified);
   }
   return status;
 }
@@ -275,15 +268,15 @@ UInt32 CodecConverter::TakeStagedFrames(UInt32 frames, const AudioBufferList& ou
   return frames;
 }
 
-UInt32 CodecConverter::DecoderFillBuffer(UInt32 frames, const AudioBufferList& output, OSStatus& outStatus) {
+UInt32 CodecConverter::DecoderFillBuffer(UInt32 frames, AudioBufferList& ioOutput, OSStatus& outStatus) {
   const UInt32 frameBytes = Destination().bytesPerFrame;
   const UInt32 stagingFrames = mPacketFrames * mMinimumPackets;
-  UInt32 done = TakeStagedFrames(frames, output, 0);
+  UInt32 done = TakeStagedFrames(frames, ioOutput, 0);
   while (done < frames && !mDrained && outStatus == kNoError) {
     const UInt32 left = frames - done;
     const bool isDirect = mFramesToSkip == 0 && left >= stagingFrames;
     UInt32 packets = isDirect ? left / mPacketFrames : mMinimumPackets;
-    isDirect ? ShowTarget(output, done * frameBytes, left * frameBytes)
+    isDirect ? ShowTarget(ioOutput, done * frameBytes, left * frameBytes)
              : ShowTarget(mStaging.GetBufferList(), 0, mStagingSize);
     outStatus = RunCodec(packets, nullptr);
     const UInt32 produced = mTarget[0].dataByteSize / frameBytes;
@@ -294,8 +287,12 @@ UInt32 CodecConverter::DecoderFillBuffer(UInt32 frames, const AudioBufferList& o
       mFramesToSkip -= skipped;
       mStagedOffset = skipped * frameBytes;
       mStagedFrames = produced - skipped;
-      done += TakeStagedFrames(left, output, done * frameBytes);
+      done += TakeStagedFrames(left, ioOutput, done * frameBytes);
     }
+  }
+  for (AudioBuffer& buffer : Buffers(ioOutput)) {
+    buffer.numberChannels = Destination().ChannelsPerBuffer();
+    buffer.dataByteSize = done * frameBytes;
   }
   return done;
 }

@@ -76,7 +76,7 @@ class CodecConverter final : public CodecStep {
     return AudioCodecGetProperty(mCodec.get(), codecProperty, &size, &value) == kNoError ? value : otherwise;
   }
 
-  UInt32 DecoderFillBuffer(UInt32 frames, const AudioBufferList& output, OSStatus& outStatus);
+  UInt32 DecoderFillBuffer(UInt32 frames, AudioBufferList& ioOutput, OSStatus& outStatus);
   UInt32 EncoderFillBuffer(UInt32 packets, AudioBuffer& ioOutput, AudioStreamPacketDescription* outDescriptions,
                            OSStatus& outStatus);
   OSStatus GetCodecInput(UInt32 packets);

@@ -158,9 +158,11 @@ TEST(Decoding, AFrameOfARawStreamGivesItsCookieAndFormats) {
   AudioComponentInstanceDispose(codec);
 
   const AudioFormatInfo info{media.format, cookie.data(), static_cast<UInt32>(cookie.size())};
-  AudioFormatListItem item{};
-  UInt32 size = sizeof item;
-  ASSERT_EQ(AudioFormatGetProperty(kFormatProperty_FormatList, sizeof info, &info, &size, &item), 0);
+  AudioFormatListItem items[3] = {};
+  UInt32 size = sizeof items;
+  ASSERT_EQ(AudioFormatGetProperty(kFormatProperty_FormatList, sizeof info, &info, &size, items), 0);
+  ASSERT_EQ(size, sizeof items[0]);
+  const AudioFormatListItem& item = items[0];
   EXPECT_EQ(item.format.sampleRate, 44100);
   EXPECT_EQ(item.format.framesPerPacket, 1024u);
   EXPECT_EQ(item.channelLayoutTag, UInt32{kChannelLayoutTag_Stereo});

@@ -69,6 +69,23 @@ Float64 SampleAt(const Bytes& run, size_t index, bool isFloat) {
   return value;
 }
 
+std::vector<Bytes> EncodeAll(AudioConverterRef converter, Source& source) {
+  std::vector<Bytes> packets;
+  UInt32 count;
+  do {
+    AudioStreamPacketDescription descriptions[5];
+    count = 5;
+    Bytes block(300000);
+    AudioBufferList list{1, {{source.channels, static_cast<UInt32>(block.size()), block.data()}}};
+    EXPECT_EQ(AudioConverterFillComplexBuffer(converter, Source::Read, &source, &count, &list, descriptions), 0);
+    for (UInt32 i = 0; i < count; ++i) {
+      const auto start = block.begin() + descriptions[i].startOffset;
+      packets.emplace_back(start, start + descriptions[i].dataByteSize);
+    }
+  } while (count != 0);
+  return packets;
+}
+
 }  // namespace
 
 TEST(Encoding, LibavcodecDecodesThePacketsToTheSamplesThatWentIn) {
@@ -96,19 +113,7 @@ TEST(Encoding, LibavcodecDecodesThePacketsToTheSamplesThatWentIn) {
 
     for (int round = 0; round < 2; ++round) {
       Source source{Tones(c.channels, c.rate), c.channels};
-      media.packets.clear();
-      UInt32 count;
-      do {
-        AudioStreamPacketDescription descriptions[5];
-        count = 5;
-        Bytes block(300000);
-        AudioBufferList list{1, {{c.channels, static_cast<UInt32>(block.size()), block.data()}}};
-        ASSERT_EQ(AudioConverterFillComplexBuffer(converter, Source::Read, &source, &count, &list, descriptions), 0);
-        for (UInt32 i = 0; i < count; ++i) {
-          const auto start = block.begin() + descriptions[i].startOffset;
-          media.packets.emplace_back(start, start + descriptions[i].dataByteSize);
-        }
-      } while (count != 0);
+      media.packets = EncodeAll(converter, source);
 
       AudioConverterPrimeInfo prime{};
       size = sizeof prime;
@@ -147,4 +152,28 @@ TEST(Encoding, WorksAtTheBitRateThatIsSet) {
   EXPECT_EQ(AudioConverterSetProperty(converter, kConverterProperty_BitRate, size, &bitRate), kCodecError_BadData);
   EXPECT_EQ(AskBytes(converter, kConverterProperty_AvailableBitRates).size(), sizeof(AudioValueRange));
   AudioConverterDispose(converter);
+}
+
+TEST(Encoding, PutsTheChannelsOfTheApplicationWhereTheFormatHasThem) {
+  const AudioStreamBasicDescription samples = LinearPCM(48000, 6, 16, false, true);
+  Media media;
+  media.format = {.sampleRate = 48000, .formatID = SONORIX_4CC("qvls"), .channelsPerFrame = 6};
+  AudioConverterRef converter = nullptr;
+  ASSERT_EQ(AudioConverterNew(&samples, &media.format, &converter), 0);
+  const AudioChannelLayout layout{0x7C0006, 0, 0, {}};  // C L R Ls Rs LFE
+  ASSERT_EQ(AudioConverterSetProperty(converter, kConverterProperty_InputChannelLayout,
+                                      offsetof(AudioChannelLayout, channelDescriptions), &layout),
+            0);
+  media.extra = ExtraOf(RowOf("qvls"), AskBytes(converter, kConverterProperty_EncoderCookie));
+  Source source{Tones(6, 48000), 6};
+  media.packets = EncodeAll(converter, source);
+  AudioConverterDispose(converter);
+
+  const std::vector<Bytes> decoded = DecodeDirectly(media);  // L R C LFE Ls Rs
+  constexpr UInt32 kSources[] = {1, 2, 0, 5, 3, 4};
+  for (UInt32 channel = 0; channel < 6; ++channel) {
+    for (UInt32 frame = 0; frame < kFrames; frame += 997) {
+      ASSERT_EQ(SampleAt(decoded[channel], frame, false), source.samples[frame * 6 + kSources[channel]]) << channel;
+    }
+  }
 }
