@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "file/formats/NextAudioFile.h"
+#include "file/mp4/MP4AudioFormat.h"
 
 namespace {
 
@@ -18,7 +19,9 @@ std::unique_ptr<AudioFileFormat> Make(OSType fileType) {
 
 /// In the order in which the contents of a file are tested.
 constexpr FormatRow kFormats[] = {
-    {kFileType_NeXT, Make<NextAudioFormat>},
+    {kFileType_NeXT, Make<NextAudioFormat>}, {kFileType_MP4, Make<MP4_AudioFormat>},
+    {kFileType_M4A, Make<MP4_AudioFormat>},  {kFileType_3GP, Make<MP4_AudioFormat>},
+    {kFileType_3GP2, Make<MP4_AudioFormat>},
 };
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include "utility/HvQLCollections.h"
 
-#include <string>
 #include <utility>
 
 namespace {
@@ -26,6 +25,13 @@ void HvQLString::GetCString(QLStringRef string, char* buffer, UInt32& size, QLSt
   QLStringGetBytes(string, encoding, 0, buffer, size - 1, &length);
   buffer[length] = 0;
   size = static_cast<UInt32>(length + 1);
+}
+
+std::string HvQLString::GetText(QLStringRef string, QLStringEncoding encoding) {
+  std::string text(GetStringByteLength(string, encoding), 0);
+  size_t length;
+  QLStringGetBytes(string, encoding, 0, text.data(), text.size(), &length);
+  return text;
 }
 
 void HvQLWrapper::Clear() {

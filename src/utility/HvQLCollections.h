@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "Quillon/Quillon.h"
 #include "platform/runtime/QLRef.h"
 
@@ -11,6 +13,8 @@ struct HvQLString {
   static UInt32 GetStringByteLength(QLStringRef string, QLStringEncoding encoding);
   /// Fills what fits and ends it with a 0. The size goes in as the buffer's and comes out with the 0 counted.
   static void GetCString(QLStringRef string, char* buffer, UInt32& size, QLStringEncoding encoding);
+  /// The whole string.
+  static std::string GetText(QLStringRef string, QLStringEncoding encoding);
 };
 
 /// A dictionary key: a string object, or a text that becomes one.

@@ -1,6 +1,6 @@
 #include "file/mp4/boxes/NUMovieBox.h"
 
-#include "utility/ByteWriter.h"
+#include "file/mp4/boxes/MP4BoxWriter.h"
 
 namespace {
 
@@ -8,31 +8,12 @@ constexpr UInt32 kFixedOne = 0x10000;
 constexpr UInt16 kFullVolume = 0x100;
 constexpr UInt32 kTrackID = 1;
 
-/// Writes a box whose contents a function writes.
-template <class Contents>
-void WriteBox(ByteWriter& out, UInt32 type, Contents&& contents) {
-  const size_t start = out.Size();
-  out.Be32(0);
-  out.Be32(type);
-  contents();
-  out.PatchBe32(start, static_cast<UInt32>(out.Size() - start));
-}
-
-template <class Contents>
-void WriteFullBox(ByteWriter& out, UInt32 type, UInt8 version, UInt32 flags, Contents&& contents) {
-  WriteBox(out, type, [&] {
-    out.U8(version);
-    out.Be24(flags);
-    contents();
-  });
-}
-
 void WriteIdentityMatrix(ByteWriter& out) {
   for (const UInt32 value : {kFixedOne, 0u, 0u, 0u, kFixedOne, 0u, 0u, 0u, 0x40000000u}) out.Be32(value);
 }
 
 void WriteMovieHeader(ByteWriter& out, const NUMovieBox::Movie& movie) {
-  WriteFullBox(out, FourCC("mvhd"), 0, 0, [&] {
+  WriteMP4FullBox(out, FourCC("mvhd"), 0, 0, [&] {
     out.Be32(movie.time);
     out.Be32(movie.time);
     out.Be32(movie.timeScale);
@@ -48,7 +29,7 @@ void WriteMovieHeader(ByteWriter& out, const NUMovieBox::Movie& movie) {
 
 void WriteTrackHeader(ByteWriter& out, const NUMovieBox::Movie& movie) {
   constexpr UInt32 kEnabled = 1;
-  WriteFullBox(out, FourCC("tkhd"), 0, kEnabled, [&] {
+  WriteMP4FullBox(out, FourCC("tkhd"), 0, kEnabled, [&] {
     out.Be32(movie.time);
     out.Be32(movie.time);
     out.Be32(kTrackID);
@@ -63,8 +44,8 @@ void WriteTrackHeader(ByteWriter& out, const NUMovieBox::Movie& movie) {
 }
 
 void WriteEditList(ByteWriter& out, const AudioFilePacketTableInfo& gaplessInfo) {
-  WriteBox(out, FourCC("edts"), [&] {
-    WriteFullBox(out, FourCC("elst"), 0, 0, [&] {
+  WriteMP4Box(out, FourCC("edts"), [&] {
+    WriteMP4FullBox(out, FourCC("elst"), 0, 0, [&] {
       out.Be32(1);
       out.Be32(static_cast<UInt32>(gaplessInfo.validFrames));
       out.Be32(static_cast<UInt32>(gaplessInfo.primingFrames));
@@ -75,13 +56,13 @@ void WriteEditList(ByteWriter& out, const AudioFilePacketTableInfo& gaplessInfo)
 
 /// Says of all packets that each needs the one before it.
 void WritePreRoll(ByteWriter& out, UInt64 packetCount) {
-  WriteFullBox(out, FourCC("sgpd"), 1, 0, [&] {
+  WriteMP4FullBox(out, FourCC("sgpd"), 1, 0, [&] {
     out.Be32(FourCC("roll"));
     out.Be32(2);  // bytes of an entry
     out.Be32(1);
     out.Be16(0xFFFF);  // one packet back
   });
-  WriteFullBox(out, FourCC("sbgp"), 0, 0, [&] {
+  WriteMP4FullBox(out, FourCC("sbgp"), 0, 0, [&] {
     out.Be32(FourCC("roll"));
     out.Be32(1);
     out.Be32(static_cast<UInt32>(packetCount));
@@ -91,10 +72,10 @@ void WritePreRoll(ByteWriter& out, UInt64 packetCount) {
 
 void WriteDataReference(ByteWriter& out) {
   constexpr UInt32 kInThisFile = 1;
-  WriteBox(out, FourCC("dinf"), [&] {
-    WriteFullBox(out, FourCC("dref"), 0, 0, [&] {
+  WriteMP4Box(out, FourCC("dinf"), [&] {
+    WriteMP4FullBox(out, FourCC("dref"), 0, 0, [&] {
       out.Be32(1);
-      WriteFullBox(out, FourCC("url "), 0, kInThisFile, [] {});
+      WriteMP4FullBox(out, FourCC("url "), 0, kInThisFile, [] {});
     });
   });
 }
@@ -105,6 +86,10 @@ void NUMovieBox::AddPacket(UInt64 offset, UInt32 size, UInt32 frames) {
   mPackets.AddPacket(offset, size);
   if (mTimes.empty() || mTimes.back().sampleDelta != frames) mTimes.push_back({0, frames});
   mTimes.back().sampleCount++;
+}
+
+void NUMovieBox::SetFramesPerPacket(UInt32 frames) {
+  if (mTimes.size() == 1) mTimes[0].sampleDelta = frames;
 }
 
 UInt64 NUMovieBox::GetTotalFrames() const {
@@ -121,29 +106,29 @@ bool NUMovieBox::Needs64Bits() const {
 
 std::vector<UInt8> NUMovieBox::Serialize(const Movie& movie) const {
   ByteWriter out;
-  WriteBox(out, FourCC("moov"), [&] {
+  WriteMP4Box(out, FourCC("moov"), [&] {
     WriteMovieHeader(out, movie);
-    WriteBox(out, FourCC("trak"), [&] {
+    WriteMP4Box(out, FourCC("trak"), [&] {
       WriteTrackHeader(out, movie);
       if (movie.gaplessInfo) WriteEditList(out, *movie.gaplessInfo);
-      WriteBox(out, FourCC("mdia"), [&] {
-        WriteFullBox(out, FourCC("mdhd"), 0, 0, [&] {
+      WriteMP4Box(out, FourCC("mdia"), [&] {
+        WriteMP4FullBox(out, FourCC("mdhd"), 0, 0, [&] {
           out.Be32(movie.time);
           out.Be32(movie.time);
           out.Be32(movie.sampleRate);
           out.Be32(static_cast<UInt32>(GetTotalFrames()));
           out.Zeros(4);  // language
         });
-        WriteFullBox(out, FourCC("hdlr"), 0, 0, [&] {
+        WriteMP4FullBox(out, FourCC("hdlr"), 0, 0, [&] {
           out.Zeros(4);
           out.Be32(FourCC("soun"));
           out.Zeros(12);
           out.Zeros(2);  // name
         });
-        WriteBox(out, FourCC("minf"), [&] {
-          WriteFullBox(out, FourCC("smhd"), 0, 0, [&] { out.Zeros(4); });
+        WriteMP4Box(out, FourCC("minf"), [&] {
+          WriteMP4FullBox(out, FourCC("smhd"), 0, 0, [&] { out.Zeros(4); });
           WriteDataReference(out);
-          WriteBox(out, FourCC("stbl"), [&] { WriteSampleTable(out, movie); });
+          WriteMP4Box(out, FourCC("stbl"), [&] { WriteSampleTable(out, movie); });
         });
       });
     });
@@ -158,13 +143,13 @@ void NUMovieBox::WriteSampleTable(ByteWriter& out, const Movie& movie) const {
   const UInt64 wholeChunks = packetCount / packetsPerChunk;
   const UInt64 packetsInLast = packetCount % packetsPerChunk;
 
-  WriteFullBox(out, FourCC("stsd"), 0, 0, [&] {
+  WriteMP4FullBox(out, FourCC("stsd"), 0, 0, [&] {
     out.Be32(1);
     out.Bytes(movie.sampleEntry);
   });
   if (movie.gaplessInfo) WritePreRoll(out, packetCount);
 
-  WriteFullBox(out, FourCC("stts"), 0, 0, [&] {
+  WriteMP4FullBox(out, FourCC("stts"), 0, 0, [&] {
     out.Be32(static_cast<UInt32>(mTimes.size()));
     for (const TimeToSampleEntry& entry : mTimes) {
       out.Be32(entry.sampleCount);
@@ -172,7 +157,7 @@ void NUMovieBox::WriteSampleTable(ByteWriter& out, const Movie& movie) const {
     }
   });
 
-  WriteFullBox(out, FourCC("stsc"), 0, 0, [&] {
+  WriteMP4FullBox(out, FourCC("stsc"), 0, 0, [&] {
     const auto writeRun = [&](UInt64 firstChunk, UInt64 packets) {
       out.Be32(static_cast<UInt32>(firstChunk));
       out.Be32(static_cast<UInt32>(packets));
@@ -183,7 +168,7 @@ void NUMovieBox::WriteSampleTable(ByteWriter& out, const Movie& movie) const {
     if (packetsInLast > 0) writeRun(wholeChunks + 1, packetsInLast);
   });
 
-  WriteFullBox(out, FourCC("stsz"), 0, 0, [&] {
+  WriteMP4FullBox(out, FourCC("stsz"), 0, 0, [&] {
     out.Be32(mConstantPacketSize);
     out.Be32(static_cast<UInt32>(packetCount));
     if (mConstantPacketSize == 0) {
@@ -192,7 +177,7 @@ void NUMovieBox::WriteSampleTable(ByteWriter& out, const Movie& movie) const {
   });
 
   const bool isLong = Needs64Bits();
-  WriteFullBox(out, isLong ? FourCC("co64") : FourCC("stco"), 0, 0, [&] {
+  WriteMP4FullBox(out, isLong ? FourCC("co64") : FourCC("stco"), 0, 0, [&] {
     out.Be32(static_cast<UInt32>(wholeChunks + (packetsInLast > 0)));
     for (UInt64 packet = 0; packet < packetCount; packet += packetsPerChunk) {
       const UInt64 offset = mPackets.Find(packet).offset;

@@ -28,6 +28,8 @@ class NUMovieBox {
   explicit NUMovieBox(UInt32 constantPacketSize) : mConstantPacketSize(constantPacketSize) {}
 
   void AddPacket(UInt64 offset, UInt32 size, UInt32 frames);
+  /// For packets that were added before their length was known. Does nothing when they differ.
+  void SetFramesPerPacket(UInt32 frames);
   const MP4PacketIndex& Packets() const { return mPackets; }
   /// The audio data was moved in the file.
   void MovePackets(SInt64 distance) { mPackets.Shift(distance); }

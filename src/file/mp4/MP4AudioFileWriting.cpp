@@ -1,0 +1,263 @@
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+#include "Sonorix/AudioFormat.h"
+#include "file/mp4/MP4AudioFile.h"
+#include "file/mp4/MP4AudioFormat.h"
+#include "file/mp4/MP4SampleEntry.h"
+#include "file/mp4/boxes/MP4BoxWriter.h"
+#include "file/mp4/boxes/MP4SampleDescription.h"
+#include "utility/Saturate.h"
+
+namespace {
+
+constexpr SInt64 kPageSize = 4096;
+constexpr SInt64 kAMRDataOffset = 1024;
+constexpr UInt32 kBoxHeaderSize = 8;
+
+constexpr SInt64 RoundUpToPage(SInt64 position) { return (position + kPageSize - 1) / kPageSize * kPageSize; }
+
+/// Packets of half a second.
+UInt32 PacketsPerChunk(Float64 sampleRate, UInt64 framesPerPacket) {
+  if (framesPerPacket == 0) return 1;
+  return SaturateTo<UInt32>(sampleRate / static_cast<Float64>(framesPerPacket)) / 2 + 1;
+}
+
+UInt32 SecondsSince1904() {
+  using std::chrono::sys_days, std::chrono::year, std::chrono::January;
+  const auto now = std::chrono::system_clock::now() - sys_days{year{1904} / January / 1};
+  return static_cast<UInt32>(std::chrono::duration_cast<std::chrono::seconds>(now).count());
+}
+
+}  // namespace
+
+bool MP4AudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) {
+  // QCELP is only read: nothing describes how to store it.
+  const bool isExistingFile = mDataSource && !CanWrite();
+  if (format.formatID == FourCC("Qclp") && !isExistingFile) return false;
+  return IsFormatForMP4FileType(mFileType, format.formatID);
+}
+
+void MP4AudioFile::InitializeDataSource(const AudioStreamBasicDescription& format, UInt32) {
+  mMovieBox.emplace(format.bytesPerPacket);
+  mIsOptimized = false;
+  mDataSource->WriteBytes(0, MakeMP4FileTypeBox(mFileType));
+}
+
+void MP4AudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
+  if (GetNumPackets() > 0 && format.bytesPerPacket != mDataFormat.bytesPerPacket) {
+    throw OSStatus{kFileError_UnsupportedOperation};
+  }
+  SetDataFormat(format);
+  if (GetNumPackets() == 0) mMovieBox.emplace(format.bytesPerPacket);
+}
+
+void MP4AudioFile::SetMagicCookieData(UInt32 size, const void* data) {
+  std::vector<UInt8> cookie(static_cast<const UInt8*>(data), static_cast<const UInt8*>(data) + size);
+  if (!IsMP4MagicCookie(mDataFormat.formatID, cookie)) throw OSStatus{kFileError_InvalidChunk};
+  AudioStreamBasicDescription format = mDataFormat;
+  UInt32 formatSize = sizeof format;
+  if (AudioFormatGetProperty(kFormatProperty_FormatInfo, size, cookie.data(), &formatSize, &format) == kNoError) {
+    UpdateDataFormat(format);
+    mMovieBox->SetFramesPerPacket(format.framesPerPacket);
+  }
+  if (mDataFormat.formatID == FourCC("samr")) std::memcpy(&cookie[26], "damr", 4);
+  mMagicCookie = std::move(cookie);
+}
+
+void MP4AudioFile::SetPacketTableInfo(const AudioFilePacketTableInfo& info) {
+  mPacketTableInfo.reset();
+  if (info.validFrames != -1) mPacketTableInfo = info;
+  mMetaData.gaplessInfo = mPacketTableInfo;
+}
+
+void MP4AudioFile::SetInfoDictionary(const HvQLDictionary& dictionary) {
+  mMetaData.infoDictionary = QLRef::Retain(dictionary.Get());
+}
+
+void MP4AudioFile::SetSoundCheckDictionary(const HvQLDictionary& dictionary) {
+  mMetaData.SetSoundCheck(dictionary, mDataFormat.channelsPerFrame);
+}
+
+void MP4AudioFile::SetAlbumArtwork(QLDataRef artwork) {
+  if (mFileType != kFileType_M4A) throw OSStatus{kFileError_UnsupportedProperty};
+  mMetaData.albumArtwork = QLRef::Retain(artwork);
+}
+
+void MP4AudioFile::SetSourceBitDepth(SInt32 depth) {
+  if (!CanWrite() || mFileType != kFileType_M4A || !IsFormatAAC(mDataFormat.formatID)) {
+    throw OSStatus{kFileError_UnsupportedProperty};
+  }
+  mSourceBitDepth = depth;
+}
+
+void MP4AudioFile::SetReserveDuration(Float64 seconds) {
+  if (GetNumPackets() > 0) throw OSStatus{kFileError_UnsupportedOperation};
+  if (!std::isfinite(seconds) || seconds < 0) throw OSStatus{kParameterError};
+  mReserveDuration = seconds;
+}
+
+void MP4AudioFile::CheckFilePosition(SInt64 position) {
+  if (position > GetNumBytes()) throw OSStatus{kFileError_InvalidPacket};
+}
+
+SInt64 MP4AudioFile::CalculateDataOffset(Float64 seconds) const {
+  constexpr SInt64 kFixedPart = 1000;
+  constexpr Float64 kLargestTable = 1 << 28;  // weeks of audio
+  if (mDataFormat.framesPerPacket == 0) return kPageSize;
+  const Float64 packets = std::floor(mDataFormat.sampleRate * (seconds + 1)) / mDataFormat.framesPerPacket;
+  const auto count = SaturateTo<SInt64>(std::min(packets, kLargestTable / 4));
+  const SInt64 chunks = count / PacketsPerChunk(mDataFormat.sampleRate, mDataFormat.framesPerPacket);
+  const auto tags = static_cast<SInt64>(mFileType == kFileType_M4A ? mMetaData.Serialize().size() : 0);
+  return RoundUpToPage(4 * (count + chunks) + tags + kFixedPart);
+}
+
+void MP4AudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
+                                SInt64 start, UInt32& ioPackets, const void* buffer) {
+  const UInt32 packetSize = mDataFormat.bytesPerPacket;
+  UInt32 count = ioPackets;
+  if (count == 0) return;
+  if (start != GetNumPackets() || (!descriptions && packetSize == 0)) throw OSStatus{kFileError_InvalidPacket};
+  if (!buffer) throw OSStatus{kFileError_Unspecified};
+  // An incomplete packet at the end of an AMR stream is dropped, and counts as written when it is alone.
+  if (mDataFormat.formatID == FourCC("samr") && packetSize != 0 && bytes % packetSize != 0 && --count == 0) return;
+
+  const auto packetAt = [&](UInt32 index) {
+    AudioStreamPacketDescription packet{SInt64{index} * packetSize, 0, packetSize};
+    if (descriptions && packetSize == 0) packet = descriptions[index];
+    if (descriptions) packet.variableFramesInPacket = descriptions[index].variableFramesInPacket;
+    return packet;
+  };
+  for (UInt32 i = 0; i < count; ++i) {
+    const AudioStreamPacketDescription packet = packetAt(i);
+    if (packet.startOffset < 0 || packet.startOffset > bytes || packet.dataByteSize > bytes - packet.startOffset) {
+      throw OSStatus{kFileError_BadPropertySize};
+    }
+  }
+
+  ioPackets = 0;
+  if (start == 0) {
+    const SInt64 offset =
+        mDataFormat.formatID == FourCC("samr") ? kAMRDataOffset : CalculateDataOffset(mReserveDuration);
+    // Written, not skipped: then the movie box finds its place also on a full disk.
+    ReserveFileSize(offset);
+    mDataOffset = offset;
+  }
+  while (ioPackets < count) {
+    // One write for all packets that lie back to back.
+    const SInt64 runStart = packetAt(ioPackets).startOffset;
+    SInt64 runEnd = runStart;
+    UInt32 nextRun = ioPackets;
+    while (nextRun < count && packetAt(nextRun).startOffset == runEnd) runEnd += packetAt(nextRun++).dataByteSize;
+
+    SInt64 position = mDataOffset + GetNumBytes();
+    const auto listWritten = [&] {
+      for (const SInt64 end = mDataSource->GetPos(); ioPackets < nextRun; ++ioPackets) {
+        const AudioStreamPacketDescription packet = packetAt(ioPackets);
+        if (position + packet.dataByteSize > end) return;
+        const UInt32 frames = packet.variableFramesInPacket;
+        mMovieBox->AddPacket(static_cast<UInt64>(position), packet.dataByteSize,
+                             frames ? frames : mDataFormat.framesPerPacket);
+        position += packet.dataByteSize;
+      }
+    };
+    try {
+      mDataSource->WriteBytes(
+          position, {static_cast<const UInt8*>(buffer) + runStart, static_cast<size_t>(runEnd - runStart)}, useCache);
+    } catch (...) {
+      listWritten();
+      throw;
+    }
+    listWritten();
+  }
+  mMaximumPacketSize = std::max(mMaximumPacketSize, Packets().LargestPacket());
+}
+
+void MP4AudioFile::Close() {
+  if (IsNew()) WriteMovieBox();
+  AudioFileObject::Close();
+}
+
+/// The file is a type box, room for the movie box, and the audio data in a box of its own. A movie box that is too
+/// large for its room goes behind the audio data, unless that shall be last.
+void MP4AudioFile::WriteMovieBox() {
+  if (!IsMP4MagicCookie(mDataFormat.formatID, mMagicCookie)) throw OSStatus{kFileError_Unspecified};
+  const UInt64 packetCount = Packets().PacketCount();
+  const UInt64 frames = mMovieBox->GetTotalFrames();
+  const std::vector<UInt8> entry = MakeMP4SampleEntry(mDataFormat, mMagicCookie, mSourceBitDepth);
+  const auto sampleRate = SaturateTo<UInt32>(mDataFormat.sampleRate);
+  const UInt64 framesPerPacket =
+      mDataFormat.framesPerPacket || packetCount == 0 ? mDataFormat.framesPerPacket : frames / packetCount;
+  NUMovieBox::Movie movie{.time = SecondsSince1904(),
+                          .timeScale = sampleRate,
+                          .duration = frames,
+                          .sampleRate = sampleRate,
+                          .packetsPerChunk = PacketsPerChunk(mDataFormat.sampleRate, framesPerPacket),
+                          .sampleEntry = entry};
+  std::vector<UInt8> tags;
+  if (mFileType == kFileType_M4A) {
+    tags = mMetaData.Serialize();
+    movie.userData = tags;
+  } else if (mPacketTableInfo) {
+    movie.duration = static_cast<UInt64>(mPacketTableInfo->validFrames);
+    if (mPacketTableInfo->primingFrames || mPacketTableInfo->remainderFrames) movie.gaplessInfo = mPacketTableInfo;
+  }
+
+  const auto roomStart = static_cast<SInt64>(MakeMP4FileTypeBox(mFileType).size());
+  std::vector<UInt8> box = mMovieBox->Serialize(movie);
+  if (packetCount == 0) {
+    mDataSource->WriteBytes(roomStart, box);
+    return;
+  }
+  const auto dataHeaderSize = [&] { return mMovieBox->Needs64Bits() ? 2 * kBoxHeaderSize : kBoxHeaderSize; };
+  const auto room = [&] { return mDataOffset - dataHeaderSize() - roomStart; };
+  const auto fits = [&] {
+    const SInt64 left = room() - static_cast<SInt64>(box.size());
+    return left == 0 || left >= kBoxHeaderSize;
+  };
+  if (!fits() && mIsOptimized) {
+    MakeRoomForMovieBox(box.size());
+    box = mMovieBox->Serialize(movie);
+  }
+
+  ByteWriter front;
+  if (fits()) {
+    front.Bytes(box);
+  } else {
+    // First, as only this can fail on a full disk.
+    const SInt64 end = mDataOffset + GetNumBytes();
+    try {
+      mDataSource->WriteBytes(end, box);
+    } catch (...) {
+      SetFileSize(end);
+      throw;
+    }
+  }
+  if (const auto left = static_cast<UInt32>(room() - static_cast<SInt64>(front.Size())); left > 0) {
+    front.Be32(left);
+    front.Be32(FourCC("free"));
+  }
+  mDataSource->WriteBytes(roomStart, front.Span());
+
+  ByteWriter dataHeader;
+  const auto dataSize = static_cast<UInt64>(GetNumBytes()) + dataHeaderSize();
+  dataHeader.Be32(mMovieBox->Needs64Bits() ? 1 : static_cast<UInt32>(dataSize));
+  dataHeader.Be32(FourCC("mdat"));
+  if (mMovieBox->Needs64Bits()) dataHeader.Be64(dataSize);
+  mDataSource->WriteBytes(mDataOffset - dataHeaderSize(), dataHeader.Span());
+}
+
+/// Moves the audio data behind a movie box of that size.
+void MP4AudioFile::MakeRoomForMovieBox(size_t boxSize) {
+  constexpr SInt64 kOtherBoxes = 256;
+  const SInt64 bytes = GetNumBytes();
+  auto size = static_cast<SInt64>(boxSize);
+  // Where the offsets come to need 64 bits they make the box larger, but never twice as large.
+  if (!mMovieBox->Needs64Bits() && mDataOffset + bytes + 2 * size > UINT32_MAX - kPageSize) size *= 2;
+  const SInt64 newOffset = RoundUpToPage(size + kOtherBoxes);
+  ReserveFileSize(newOffset + bytes);
+  MoveData(mDataOffset, newOffset, bytes);
+  mMovieBox->MovePackets(newOffset - mDataOffset);
+  mDataOffset = newOffset;
+}
