@@ -30,7 +30,8 @@ TEST(ConverterMemory, IsTakenBeforeTheSecondCall) {
     Show(*static_cast<Audio*>(block), 0, *ioPackets, *data);
     return OSStatus{0};
   };
-  for (const Format& destination : {int16, splitFloat, low20, muLaw}) {
+  const Format otherRate(48000, Format::kFloat32, 2, false);
+  for (const Format& destination : {int16, splitFloat, low20, muLaw, otherRate}) {
     Converter converter(int16, destination);
     Audio input(int16, 1000);
     Audio output(destination, 4096);
