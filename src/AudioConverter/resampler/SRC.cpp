@@ -44,7 +44,7 @@ SRC::SRC(const StreamDescPair& formats, UInt32 quality, UInt32 primeMethod, Floa
   const auto stepFrames = static_cast<UInt32>(mStep / mParts) + 1;
   const UInt32 overrun = SRCFilter::kVectorFrames * stepFrames + 16;
   mHistoryLength = 1 + mTaps + kMostInputFrames + stepFrames + overrun;
-  mHistory.resize(size_t{channels} * (IsWide() ? 2 : 1) * mHistoryLength);
+  mHistory.resize(size_t{channels} * Halves() * mHistoryLength);
   Reset();
 }
 
@@ -99,9 +99,10 @@ void SRC::ZeroFlush() {
   const UInt32 frames = mPrimeMethod == kConverterPrimeMethod_Pre    ? 0
                         : mPrimeMethod == kConverterPrimeMethod_None ? mTaps
                                                                      : mTaps / 2;
-  const UInt32 planes = mFormats.source.channelsPerFrame * (IsWide() ? 2 : 1);
-  for (UInt32 plane = 0; plane < planes; ++plane) {
-    std::fill_n(mHistory.data() + 1 + size_t{plane} * mHistoryLength + AppendPosition(), frames, SInt16{0});
+  for (UInt32 channel = 0; channel < mFormats.source.channelsPerFrame; ++channel) {
+    for (UInt32 half = 0; half < Halves(); ++half) {
+      std::fill_n(History(channel, half) + AppendPosition(), frames, SInt16{0});
+    }
   }
   mReadOffset += static_cast<SInt32>(frames);
 }
@@ -116,11 +117,11 @@ template <class Sample>
 void SRC::ConvertSamples(UInt32 frames, const AudioBufferList& output) {
   const HvStreamBasicDescription& format = mFormats.destination;
   const UInt32 channels = format.channelsPerFrame;
+  const bool isStereo = channels == 2 && format.IsInterleaved();
   Sample blocks[2][kBlockFrames + SRCFilter::kVectorFrames];
   UInt32 position = 0;
   for (UInt32 done = 0; done < frames;) {
     const UInt32 count = std::min(frames - done, kBlockFrames);
-    const bool isStereo = channels == 2 && format.IsInterleaved();
     for (UInt32 channel = 0; channel < channels; ++channel) {
       Sample* block = blocks[isStereo ? channel : 0];
       ConvertBlock(channel, position, count, block);
@@ -140,7 +141,7 @@ void SRC::ConvertSamples(UInt32 frames, const AudioBufferList& output) {
 
   mReadOffset -= static_cast<SInt32>(position);
   for (UInt32 channel = 0; channel < channels; ++channel) {
-    for (UInt32 half = 0; half < (IsWide() ? 2 : 1); ++half) {
+    for (UInt32 half = 0; half < Halves(); ++half) {
       SInt16* samples = History(channel, half);
       std::copy_n(samples + position, AppendPosition(), samples);
     }

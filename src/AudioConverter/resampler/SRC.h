@@ -46,9 +46,10 @@ class SRC {
   void Interpolate(const SInt16* high, const SInt16* low, UInt32 frames, SInt32* output) const;
 
   bool IsWide() const { return mFormats.source.bitsPerChannel != 16; }
+  UInt32 Halves() const { return IsWide() ? 2 : 1; }
   /// A channel's samples, or one half of each 32-bit sample. Starts with those of the next output frame.
   SInt16* History(UInt32 channel, UInt32 half = 0) {
-    return mHistory.data() + 1 + size_t{channel * (IsWide() ? 2u : 1u) + half} * mHistoryLength;
+    return mHistory.data() + 1 + size_t{channel * Halves() + half} * mHistoryLength;
   }
   SInt32 AppendPosition() const { return mReadOffset + static_cast<SInt32>(mTaps) - 1; }
 

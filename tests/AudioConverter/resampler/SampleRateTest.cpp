@@ -199,6 +199,9 @@ TEST(SampleRate, SettingsAreKeptAndChecked) {
 }
 
 TEST(SampleRate, SettingsTravelAsDictionaries) {
+  Converter without(Shorts(44100), Floats(44100));
+  EXPECT_EQ(Get<QLArrayRef>(without, kConverterProperty_Settings, &without), nullptr);
+
   Converter converter(Shorts(44100), Shorts(48000));
   Set(converter, kConverterProperty_SampleRateQuality, UInt32{100});
   const QLRef settings = QLRef::Adopt(Get<QLArrayRef>(converter, kConverterProperty_Settings));
