@@ -8,10 +8,13 @@
 #include <random>
 #include <string>
 
-#include "file/formats/MPEGFrameFinder.h"
+#include "Quillon/Quillon.h"
+#include "Sonorix/AudioFile.h"
+#include "file/formats/MPEGPacketParser.h"
 #include "file/mp4/bitstreams/MP4ESDStream.h"
 #include "file/mp4/boxes/MP4PacketProvider.h"
 #include "file/mp4/boxes/NUMovieBox.h"
+#include "platform/runtime/QLRef.h"
 #include "utility/ByteWriter.h"
 
 extern "C" {
@@ -35,6 +38,12 @@ class Recording {
   UInt64 Size() const { return static_cast<UInt64>(lseek(mFile, 0, SEEK_END)); }
   size_t Read(UInt64 position, std::span<UInt8> buffer) const {
     return static_cast<size_t>(std::max<ssize_t>(pread(mFile, buffer.data(), buffer.size(), position), 0));
+  }
+  AudioFileID Open() const {
+    const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath(mPath.c_str(), false));
+    AudioFileID file = nullptr;
+    if (AudioFileOpenURL(url, kFilePermission_Read, 0, &file) != kNoError) std::abort();
+    return file;
   }
   AVFormatContext* OpenWithPeer() const {
     AVFormatContext* context = nullptr;
@@ -119,13 +128,12 @@ const Recording& TenHoursOfM4A() {
 void CountMP3Packets(benchmark::State& state) {
   const Recording& recording = TwoHoursOfMP3();
   for (auto _ : state) {
-    MPEGFrameFinder finder([&](UInt64 position, std::span<UInt8> buffer) { return recording.Read(position, buffer); },
-                           recording.Size());
-    const MPEGFrame first = finder.FindFirstFrame(0);
-    MPEGPacketScan scan(finder, first, first.position);
-    UInt64 packets = 0;
-    while (scan.Next()) ++packets;
+    AudioFileID file = recording.Open();
+    SInt64 packets = 0;
+    UInt32 size = sizeof packets;
+    if (AudioFileGetProperty(file, kFileProperty_NumberPackets, &size, &packets) != kNoError) std::abort();
     state.counters["packets"] = static_cast<double>(packets);
+    AudioFileClose(file);
   }
 }
 BENCHMARK(CountMP3Packets)->Unit(benchmark::kMillisecond);

@@ -78,6 +78,7 @@ enum {
   kFileProperty_SoundCheckDictionary = 0x73636463, /* 'scdc': QLDictionaryRef */
   kFileProperty_AlbumArtwork = 0x61617274,         /* 'aart': QLDataRef */
   kFileProperty_Lyrics = 0x4C595243,               /* 'LYRC': QLStringRef */
+  kFileProperty_ID3Tag = 0x69643374,               /* 'id3t': the whole tag; may be set before any audio */
   kFileProperty_MarkerList = 0x6D6B6C73,           /* 'mkls': AudioFileMarkerList */
   kFileProperty_RegionList = 0x72676C73,           /* 'rgls': AudioFileRegionList */
   kFileProperty_ChunkIDs = 0x63686964,             /* 'chid': UInt32[]: the kinds of chunks in the file */

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "file/formats/MPEGAudioFile.h"
 #include "file/formats/NextAudioFile.h"
 #include "file/mp4/MP4AudioFormat.h"
 
@@ -17,12 +18,19 @@ std::unique_ptr<AudioFileFormat> Make(OSType fileType) {
   return std::make_unique<Format>(fileType);
 }
 
+// clang-format off
 /// In the order in which the contents of a file are tested.
 constexpr FormatRow kFormats[] = {
-    {kFileType_NeXT, Make<NextAudioFormat>}, {kFileType_MP4, Make<MP4_AudioFormat>},
-    {kFileType_M4A, Make<MP4_AudioFormat>},  {kFileType_3GP, Make<MP4_AudioFormat>},
+    {kFileType_NeXT, Make<NextAudioFormat>},
+    {kFileType_MP4, Make<MP4_AudioFormat>},
+    {kFileType_M4A, Make<MP4_AudioFormat>},
+    {kFileType_3GP, Make<MP4_AudioFormat>},
     {kFileType_3GP2, Make<MP4_AudioFormat>},
+    {kFileType_MP1, Make<MPEGAudioFormat>},
+    {kFileType_MP2, Make<MPEGAudioFormat>},
+    {kFileType_MP3, Make<MPEGAudioFormat>},
 };
+// clang-format on
 
 }  // namespace
 

@@ -138,8 +138,10 @@ class AudioFileObject {
 
   void SetDataFormat(const AudioStreamBasicDescription& format);
   void AppendPacket(const AudioStreamPacketDescription& packet);
+  SInt64 CountListedPackets() const { return mPacketTable ? mPacketTable->size() : 0; }
   /// The end of the last listed packet.
   SInt64 EndOfPackets() const;
+  bool HasConstantPackets() const { return mDataFormat.bytesPerPacket != 0; }
   /// Takes the new count and brings the header up to date, now or later.
   void UpdateNumBytes(SInt64 count);
   void UpdateSizeIfNeeded();
@@ -168,8 +170,6 @@ class AudioFileObject {
   bool mNeedsSizeUpdate = false;
 
  private:
-  bool HasConstantPackets() const { return mDataFormat.bytesPerPacket != 0; }
-  SInt64 CountListedPackets() const { return mPacketTable ? mPacketTable->size() : 0; }
   /// The first that do not reach behind a position.
   SInt64 CountPacketsUpTo(SInt64 position) const;
   void ReadConstantPackets(bool useCache, UInt32& outBytes, SInt64 start, UInt32& ioPackets, void* buffer);

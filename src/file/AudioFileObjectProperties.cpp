@@ -78,6 +78,7 @@ void AudioFileObject::LowerNumBytes(SInt64 count) {
     SetNumBytes(count);
     SetNumPackets(count / mDataFormat.bytesPerPacket);
   } else {
+    ScanForPackets(DataSource::kUnknownSize);
     KeepPackets(CountPacketsUpTo(count));
   }
   mNeedsSizeUpdate = true;

@@ -33,12 +33,19 @@ size_t DataSource::ReadBytes(SInt64 position, std::span<UInt8> buffer, bool useC
   return count;
 }
 
+size_t DataSource::PeekBytes(SInt64 position, std::span<UInt8> buffer) {
+  const SInt64 before = mPosition;
+  const size_t count = ReadBytes(position, buffer);
+  mPosition = before;
+  return count;
+}
+
 std::vector<UInt8> DataSource::ReadBlock(SInt64 position, UInt64 size) {
   std::vector<UInt8> block;
   while (block.size() < size) {
     const size_t have = block.size();
     block.resize(have + std::min(size - have, kBlockStep));
-    const size_t count = ReadBytes(position + static_cast<SInt64>(have), std::span(block).subspan(have));
+    const size_t count = PeekBytes(position + static_cast<SInt64>(have), std::span(block).subspan(have));
     if (have + count < block.size()) {
       block.resize(have + count);
       break;

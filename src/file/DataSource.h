@@ -31,7 +31,9 @@ class DataSource {
 
   /// Says how many bytes there were: fewer than asked for only where the file ends.
   size_t ReadBytes(SInt64 position, std::span<UInt8> buffer, bool useCache = true);
-  /// As ReadBytes, into memory of its own. A size that the file does not have costs nothing.
+  /// As ReadBytes, but GetPos() stays: for a look at the file between reads.
+  size_t PeekBytes(SInt64 position, std::span<UInt8> buffer);
+  /// As PeekBytes, into memory of its own. A size that the file does not have costs nothing.
   std::vector<UInt8> ReadBlock(SInt64 position, UInt64 size);
   /// Writes everything or throws. GetPos() then tells how far it came.
   void WriteBytes(SInt64 position, ByteSpan bytes, bool useCache = true);

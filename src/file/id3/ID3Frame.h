@@ -7,6 +7,9 @@
 #include "Sonorix/ID3Parser.h"
 #include "utility/ByteReader.h"
 
+/// Whoever looks for a comment gives up after so many: more are no music.
+constexpr UInt32 kMostID3Comments = 1000;
+
 /// Something that a frame says: a text in UTF-8, an address or data.
 struct ID3Link {
   std::string text;

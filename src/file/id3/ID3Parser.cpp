@@ -286,7 +286,7 @@ std::vector<std::pair<const char*, std::string>> ReadID3Info(ID3ParserID ref) {
     if (!text.empty()) info.emplace_back(key, std::move(text));
   }
   // Media stores keep data of their own in comments.
-  for (UInt32 i = 0;; ++i) {
+  for (UInt32 i = 0; i < kMostID3Comments; ++i) {
     const std::vector<ID3Field> comment = readFrame({FourCC("COMM"), i});
     if (comment.empty()) break;
     if (textOf(comment, "identifier").starts_with("Orbx")) continue;

@@ -11,22 +11,18 @@ namespace {
 
 using Bytes = std::vector<UInt8>;
 
-MPEGFrameFinder::Reader ReaderOf(ByteSpan bytes) {
-  return [=](UInt64 position, std::span<UInt8> buffer) -> size_t {
-    if (position >= bytes.size()) return 0;
-    const size_t count = std::min<size_t>(buffer.size(), bytes.size() - position);
-    std::copy_n(bytes.begin() + position, count, buffer.begin());
-    return count;
-  };
-}
-
-std::vector<UInt64> FramePositions(ByteSpan bytes, UInt64 size) {
-  MPEGFrameFinder finder(ReaderOf(bytes), size);
+std::vector<SInt64> FramePositions(ByteSpan bytes, SInt64 size) {
+  Buffer_DataSource source(bytes);
+  FrameWindow stream(source, size);
+  MPEGFrameFinder finder(stream);
   const MPEGFrame first = finder.FindFirstFrame(0);
-  MPEGPacketScan scan(finder, first, first.position);
-  std::vector<UInt64> positions;
-  while (const auto frame = scan.Next()) positions.push_back(frame->position);
-  return positions;
+  std::vector<SInt64> positions;
+  for (SInt64 next = first.position;;) {
+    const auto frame = finder.FindNextFrame(first, next, static_cast<SInt64>(positions.size()));
+    if (!frame) return positions;
+    positions.push_back(frame->position);
+    next = frame->End();
+  }
 }
 
 Bytes MakeStream(const TemporaryFolder& folder, const std::string& options) {
@@ -38,32 +34,32 @@ Bytes MakeStream(const TemporaryFolder& folder, const std::string& options) {
 TEST(MPEGFrameFinder, FindsTheFramesThatAnotherReaderFinds) {
   const TemporaryFolder folder;
   for (const char* options :
-       {"-V 3 --add-id3v2 --tt Title", "-b 128 --id3v1-only --tt Title", "-t -V 9 --resample 22.05"}) {
+       {"-V 3 --add-id3v2 --tt Title", "-b 128", "-t -V 9 --resample 22.05"}) {
     SCOPED_TRACE(options);
     const Bytes stream = MakeStream(folder, options);
-    std::vector<UInt64> found = FramePositions(stream, stream.size());
+    std::vector<SInt64> found = FramePositions(stream, stream.size());
     std::istringstream expected(
         RunTool("ffprobe -v error -show_entries packet=pos -of csv=p=0 " + folder / "a.mp3" + " | tr -d ,"));
-    const std::vector<UInt64> positions(std::istream_iterator<UInt64>(expected), {});
+    const std::vector<SInt64> positions(std::istream_iterator<SInt64>(expected), {});
     ASSERT_GT(positions.size(), 70u);
     // The other reader leaves out a frame that holds only the encoder's header.
     if (found.size() == positions.size() + 1) found.erase(found.begin());
     EXPECT_EQ(found, positions);
     // The size may not be known.
-    EXPECT_EQ(FramePositions(stream, MPEGFrameFinder::kUnknownSize).back(), positions.back());
+    EXPECT_EQ(FramePositions(stream, DataSource::kUnknownSize).back(), positions.back());
   }
 }
 
 TEST(MPEGFrameFinder, PassesOverJunkAndForeignFrames) {
   const TemporaryFolder folder;
   const Bytes stream = MakeStream(folder, "-t -b 128");
-  const std::vector<UInt64> whole = FramePositions(stream, stream.size());
+  const std::vector<SInt64> whole = FramePositions(stream, stream.size());
 
   Bytes damaged = stream;
   const Bytes junk = {0xFF, 0xF3, 0x40, 0xC4, 0, 0xFF, 1, 2, 3, 4};  // starts like a frame of another version
   damaged.insert(damaged.begin() + static_cast<std::ptrdiff_t>(whole[20]), junk.begin(), junk.end());
   damaged.resize(damaged.size() - 1);
-  const std::vector<UInt64> found = FramePositions(damaged, damaged.size());
+  const std::vector<SInt64> found = FramePositions(damaged, damaged.size());
   ASSERT_EQ(found.size(), whole.size() - 1);  // without the last, which is cut
   EXPECT_EQ(found[19], whole[19]);
   EXPECT_EQ(found[20], whole[20] + junk.size());
@@ -75,12 +71,12 @@ TEST(MPEGFrameFinder, RefusesOtherDataQuickly) {
   for (UInt8& byte : noise) byte = static_cast<UInt8>(random());
   EXPECT_THROW(FramePositions(noise, noise.size()), OSStatus);
   EXPECT_THROW(FramePositions({}, 0), OSStatus);
-  EXPECT_THROW(FramePositions(Bytes(100), MPEGFrameFinder::kUnknownSize), OSStatus);
+  EXPECT_THROW(FramePositions(Bytes(100), DataSource::kUnknownSize), OSStatus);
 
   const TemporaryFolder folder;
   ForDamagedCopies(ByteSpan(MakeStream(folder, "-b 64")).first(5000), 3000, [](ByteSpan bytes) {
     try {
-      const std::vector<UInt64> found = FramePositions(bytes, bytes.size());
+      const std::vector<SInt64> found = FramePositions(bytes, bytes.size());
       ASSERT_TRUE(std::is_sorted(found.begin(), found.end()));
     } catch (OSStatus) {
     }

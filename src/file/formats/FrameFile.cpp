@@ -1,0 +1,56 @@
+#include "file/formats/FrameFile.h"
+
+void FrameFile::ScanForPackets(SInt64 packetCount, DataSource* source) {
+  if (HasAllPackets() || packetCount <= CountListedPackets()) return;
+  std::optional<FrameWindow> part;
+  if (source) {
+    part.emplace(*source, source->GetSize());
+  } else if (!mWindow) {
+    mWindow.emplace(*mDataSource, mDataOffset + GetNumBytes());
+  }
+  FrameWindow& file = part ? *part : *mWindow;
+
+  SInt64 end = mDataOffset + EndOfPackets();
+  for (SInt64 listed = CountListedPackets(); listed < packetCount; ++listed) {
+    const std::optional<Packet> packet = FindPacket(file, end);
+    if (!packet) {
+      if (source) return;
+      mHasAllPackets = true;
+      mWindow.reset();
+      return;
+    }
+    AppendPacket({packet->position - mDataOffset, 0, packet->size});
+    end = packet->position + packet->size;
+  }
+}
+
+void FrameFile::TryToListPackets(SInt64 packetCount) {
+  try {
+    ScanForPackets(packetCount);
+  } catch (OSStatus) {
+  }
+}
+
+SInt64 FrameFile::GetNumPackets() {
+  if (HasConstantPackets()) return AudioFileObject::GetNumPackets();
+  TryToListPackets(DataSource::kUnknownSize);
+  return CountListedPackets();
+}
+
+UInt32 FrameFile::FindMaximumPacketSize() {
+  TryToListPackets(DataSource::kUnknownSize);
+  return AudioFileObject::FindMaximumPacketSize();
+}
+
+Float64 FrameFile::GetEstimatedDuration() {
+  TryToListPackets(2);
+  if (HasAllPackets()) return AudioFileObject::GetEstimatedDuration();
+  if (EndOfPackets() <= 0 || !(mDataFormat.sampleRate > 0)) return 0;
+  const auto frames = static_cast<Float64>(CountListedPackets() * mDataFormat.framesPerPacket);
+  return frames * static_cast<Float64>(GetNumBytes()) / static_cast<Float64>(EndOfPackets()) / mDataFormat.sampleRate;
+}
+
+void FrameFile::KeepPackets(SInt64 count) {
+  ScanForPackets(DataSource::kUnknownSize);
+  AudioFileObject::KeepPackets(count);
+}

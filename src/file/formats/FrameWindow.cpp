@@ -1,0 +1,26 @@
+#include "file/formats/FrameWindow.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr UInt64 kLargestWindow = 1 << 16;
+
+}  // namespace
+
+FrameWindow::FrameWindow(DataSource& source, SInt64 end)
+    : mSource(source),
+      mEnd(end),
+      mCapacity(std::min<UInt64>(std::max<SInt64>(0, end), kLargestWindow)),
+      mBuffer(std::make_unique_for_overwrite<UInt8[]>(mCapacity)) {}
+
+ByteSpan FrameWindow::BytesAt(SInt64 position, size_t count) {
+  const bool isHere = position >= mStart && position - mStart + count <= mCount;
+  if (!isHere) {
+    mCount = 0;
+    if (position >= mEnd) return {};
+    mCount = mSource.PeekBytes(position, {mBuffer.get(), std::min<UInt64>(mCapacity, mEnd - position)});
+    mStart = position;
+  }
+  return ByteSpan(mBuffer.get(), mCount).subspan(position - mStart);
+}

@@ -1,0 +1,347 @@
+#include "file/formats/MPEGAudioFile.h"
+
+#include <cmath>
+#include <string>
+
+#include "file/formats/FrameFile.h"
+#include "file/formats/MPEGFrameFinder.h"
+#include "file/formats/VBRHeaders.h"
+#include "file/id3/ID3FileTag.h"
+#include "file/id3/ID3TagBase.h"
+#include "utility/ByteWriter.h"
+#include "utility/Saturate.h"
+
+namespace {
+
+constexpr UInt32 kWaveLayer3 = FourCC("ms\0\x55");
+constexpr SInt64 kPacketsForEstimate = 5;
+
+UInt32 LayerOf(OSType fileType) { return fileType - FourCC("MPG0"); }
+UInt32 FormatOfLayer(UInt32 layer) { return FourCC(".mp0") + layer; }
+
+std::string TextOf(const QLRef& dictionary, const char* key) {
+  QLStringRef string = nullptr;
+  if (!dictionary || !HvDictionary(dictionary).GetString(key, string)) return {};
+  char text[128];
+  UInt32 size = sizeof text;
+  HvQLString::GetCString(string, text, size, kQLEncoding_Latin1);
+  return text;
+}
+
+class MPEGAudioFile : public FrameFile {
+ public:
+  using FrameFile::FrameFile;
+
+  const AudioFileProperty* FindProperty(UInt32 id) override;
+  SInt64 GetNumPackets() override;
+  UInt32 GetPacketSizeUpperBound() override { return mPacketSizeUpperBound; }
+  Float64 GetEstimatedDuration() override;
+  void GetInfoDictionary(HvQLDictionary& dictionary) override;
+  QLRef GetLyrics() override;
+  void WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions, SInt64 start,
+                    UInt32& ioPackets, const void* buffer) override;
+
+ private:
+  bool IsDataFormatSupported(const AudioStreamBasicDescription& format) override;
+  void OpenFromDataSource() override;
+  void InitializeDataSource(const AudioStreamBasicDescription&, UInt32) override {}
+  void UpdateSize() override;
+  std::optional<Packet> FindPacket(FrameWindow& file, SInt64 position) override;
+
+  void SetKind(const MPEGPacketDesc& frame);
+  void ReadTrailingTag();
+  void ReadGaplessComment();
+  void ReadInformationFrame(const MPEGFrame& frame, ByteSpan bytes);
+  void WriteInformationFrame(ByteSpan firstPacket);
+  void UpdateInformationFrame();
+
+  UInt32 GetAverageBitRate();
+  AudioFilePacketTableInfo GetPacketTableInfo();
+  AudioFileValueInfo GetTagInfo();
+  void GetTag(UInt32& ioSize, void* outTag);
+  void SetTag(UInt32 size, const void* tag);
+
+  MPEGPacketDesc mKind = {};  // what all frames have in common
+  UInt32 mPacketSizeUpperBound = 1448;
+  std::unique_ptr<ID3FileTag> mTag;
+  /// The tag of version 1 behind the audio. It stays behind it when audio is added.
+  std::vector<UInt8> mTrailingTag;
+  std::optional<Buffer_DataSource> mTrailingTagSource;
+
+  /// The first frame of many files does not sound but tells how long the stream is.
+  struct InformationFrame {
+    UInt32 size = 0;         // 0: there is none
+    SInt64 tagPosition = 0;  // of "Xing" or "Info" in the file
+    UInt32 flags = 0;        // of XingHeader
+    SInt64 packets = 0;      // 0: not told
+    UInt32 bitRate = 0;      // the same
+  };
+  InformationFrame mInformation;
+  AudioFilePacketTableInfo mPacketTableInfo = {-1, 0, 0};
+
+  // Of the frames that were found.
+  UInt64 mFoundKilobits = 0;
+  UInt64 mFoundFrames = 0;
+};
+
+const AudioFileProperty* MPEGAudioFile::FindProperty(UInt32 id) {
+  using Self = MPEGAudioFile;
+  static constexpr AudioFileProperty kProperties[] = {
+      {kFileProperty_BitRate, sizeof(UInt32), FileCall<&Self::GetAverageBitRate>},
+      {kFileProperty_PacketTableInfo, sizeof(AudioFilePacketTableInfo), FileCall<&Self::GetPacketTableInfo>},
+      {kFileProperty_ID3Tag, 0, FileCall<&Self::GetTag>, FileCall<&Self::SetTag>, FileCall<&Self::GetTagInfo>},
+  };
+  const AudioFileProperty* property = FindFileProperty(kProperties, id);
+  return property ? property : AudioFileObject::FindProperty(id);
+}
+
+/// A file that exists may hold another layer than its name says.
+bool MPEGAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) {
+  const UInt32 layer = mKind.layer ? mKind.layer : LayerOf(mFileType);
+  return format.formatID == FormatOfLayer(layer) || format.formatID == kWaveLayer3;
+}
+
+void MPEGAudioFile::SetKind(const MPEGPacketDesc& frame) {
+  mKind = frame;
+  mPacketSizeUpperBound = frame.maximumFrameSize + 8;
+}
+
+void MPEGAudioFile::OpenFromDataSource() {
+  ReadTrailingTag();
+  mTag = ID3FileTag::Open(*mDataSource, 0);
+  const SInt64 start = mTag ? mTag->Size() : 0;
+  if (!mTag && mTrailingTagSource) mTag = ID3FileTag::Open(*mTrailingTagSource, 0);
+
+  FrameWindow file(*mDataSource, mDataSource->GetSize() - static_cast<SInt64>(mTrailingTag.size()));
+  MPEGFrameFinder finder(file);
+  const MPEGFrame first = finder.FindFirstFrame(start);
+  SetKind(first);
+  SetDataFormat(first.format);
+  mDataOffset = first.position;
+
+  ReadGaplessComment();
+  ReadInformationFrame(first, file.BytesAt(first.position, first.frameSize).first(first.frameSize));
+  if (mInformation.packets > 0) {
+    const auto next = finder.FindNextFrame(first, first.End(), 0);
+    if (!next) throw OSStatus{kFileError_InvalidFile};
+    mDataOffset = next->position;
+  }
+  SetNumBytes(file.End() - mDataOffset);
+}
+
+void MPEGAudioFile::ReadTrailingTag() {
+  const SInt64 size = mDataSource->GetSize();
+  if (size < kID3V1TagSize || size == DataSource::kUnknownSize) return;
+  std::vector<UInt8> tag = mDataSource->ReadBlock(size - kID3V1TagSize, kID3V1TagSize);
+  if (tag.size() < kID3V1TagSize || !IsV1Tag(tag.data())) return;
+  mTrailingTag = std::move(tag);
+  mTrailingTagSource.emplace(mTrailingTag);
+}
+
+void MPEGAudioFile::ReadGaplessComment() {
+  constexpr size_t kUnusedField = 9;
+  for (UInt32 i = 0; mTag && i < kMostID3Comments; ++i) {
+    const QLRef comment = mTag->CopyFrame(FourCC("COMM"), i);
+    if (!comment) return;
+    if (TextOf(comment, "identifier") != "OrbxSMPB") continue;
+    const std::string text = TextOf(comment, "text");
+    if (text.size() > kUnusedField) {
+      ParseOrbixaSMPBData(&text[kUnusedField], static_cast<UInt32>(text.size() - kUnusedField), &mPacketTableInfo);
+    }
+    return;
+  }
+}
+
+void MPEGAudioFile::ReadInformationFrame(const MPEGFrame& frame, ByteSpan bytes) {
+  const auto size = static_cast<UInt32>(bytes.size());
+  const Float64 packetsPerSecond = frame.format.sampleRate / frame.format.framesPerPacket;
+  SInt64 packets = 0;
+  SInt64 audioBytes = 0;
+  XingHeader header = {};
+  bool isLAME = false;
+  VBRInfo info;
+  if (GetMetaHeader(header, bytes.data(), size, &isLAME)) {
+    audioBytes = SInt64{header.bytes} - frame.frameSize;
+    packets = header.frames;
+    if (packets == 0 && audioBytes > 0) {
+      // Whole frames of one bit rate, which differ by a byte at most.
+      packets = std::llround(static_cast<Float64>(audioBytes) * 8 / frame.bitRate * packetsPerSecond);
+      mInformation.bitRate = frame.bitRate;
+    }
+  } else if (ParseVBRIPacket(bytes.data(), size, &info)) {
+    audioBytes = SInt64{info.bytes} - frame.frameSize;
+    packets = SInt64{info.frames} - 1;  // without this one
+  }
+  if (packets <= 0) return;
+
+  mInformation.size = frame.frameSize;
+  mInformation.tagPosition = header.flags != 0 ? frame.position + header.tagOffset : 0;
+  mInformation.flags = header.flags;
+  mInformation.packets = packets;
+  if (mInformation.bitRate == 0 && audioBytes > 0) {
+    const Float64 seconds = static_cast<Float64>(packets) / packetsPerSecond;
+    mInformation.bitRate = SaturateTo<UInt32>(static_cast<Float64>(audioBytes) * 8 / seconds / 1000) * 1000;
+  }
+  AudioFilePacketTableInfo silence;
+  if (mPacketTableInfo.validFrames < 0 && isLAME &&
+      GetPacketTableInfoFromLameTag(bytes.data(), size, header.tagOffset, silence)) {
+    silence.validFrames = packets * frame.format.framesPerPacket - silence.primingFrames - silence.remainderFrames;
+    if (silence.validFrames >= 0) mPacketTableInfo = silence;
+  }
+}
+
+std::optional<FrameFile::Packet> MPEGAudioFile::FindPacket(FrameWindow& file, SInt64 position) {
+  const auto frame = MPEGFrameFinder(file).FindNextFrame(mKind, position, CountListedPackets());
+  if (!frame) return std::nullopt;
+  mFoundKilobits += frame->bitRateInKilobits;
+  ++mFoundFrames;
+  return Packet{frame->position, frame->frameSize};
+}
+
+SInt64 MPEGAudioFile::GetNumPackets() {
+  return mInformation.packets > 0 && !HasAllPackets() ? mInformation.packets : FrameFile::GetNumPackets();
+}
+
+UInt32 MPEGAudioFile::GetAverageBitRate() {
+  if (mInformation.bitRate > 0 && !HasAllPackets()) return mInformation.bitRate;
+  TryToListPackets(kPacketsForEstimate);
+  return mFoundFrames > 0 ? static_cast<UInt32>(mFoundKilobits * 1000 / mFoundFrames) : GetBitRate();
+}
+
+Float64 MPEGAudioFile::GetEstimatedDuration() {
+  if (mInformation.packets == 0) TryToListPackets(kPacketsForEstimate);
+  if (mInformation.packets > 0 || HasAllPackets()) return AudioFileObject::GetEstimatedDuration();
+  const UInt32 bitRate = GetAverageBitRate();
+  return bitRate > 0 ? static_cast<Float64>(GetNumBytes()) * 8 / bitRate : 0;
+}
+
+AudioFilePacketTableInfo MPEGAudioFile::GetPacketTableInfo() {
+  if (mPacketTableInfo.validFrames < 0) throw OSStatus{kFileError_InvalidChunk};
+  return mPacketTableInfo;
+}
+
+void MPEGAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {
+  if (mTag) FillInfoDictionaryFromID3Parser(dictionary, mTag->Parser());
+  AudioFileObject::GetInfoDictionary(dictionary);
+}
+
+QLRef MPEGAudioFile::GetLyrics() {
+  const QLRef lyrics = mTag ? mTag->CopyFrame(FourCC("USLT")) : QLRef();
+  QLStringRef text = nullptr;
+  if (!lyrics || !HvDictionary(lyrics).GetString("text", text)) throw OSStatus{kFileError_InvalidChunk};
+  return QLRef::Retain(text);
+}
+
+AudioFileValueInfo MPEGAudioFile::GetTagInfo() {
+  return {mTag ? mTag->Size() : 0, CanWrite() && mDataSource->GetSize() == 0};
+}
+
+void MPEGAudioFile::GetTag(UInt32& ioSize, void* outTag) {
+  if (!mTag) throw OSStatus{kFileError_Unspecified};
+  if (ioSize < mTag->Size()) throw OSStatus{kFileError_BadPropertySize};
+  const std::vector<UInt8> tag = mTag->Read();
+  std::ranges::copy(tag, static_cast<UInt8*>(outTag));
+  ioSize = static_cast<UInt32>(tag.size());
+}
+
+void MPEGAudioFile::SetTag(UInt32 size, const void* tag) {
+  const bool isTag = size >= ID3TagBase::kTagHeaderSize && ID3TagBase(tag).Init();
+  if (!isTag || !GetTagInfo().writable) throw OSStatus{kFileError_Unspecified};
+  mDataSource->WriteBytes(0, {static_cast<const UInt8*>(tag), size});
+  mTag = ID3FileTag::Open(*mDataSource, 0);
+  mDataOffset = size;
+}
+
+void MPEGAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
+                                 SInt64 start, UInt32& ioPackets, const void* buffer) {
+  if (start == 0 && ioPackets > 0 && buffer && mInformation.size == 0 && GetNumPackets() == 0) {
+    const ByteSpan given(static_cast<const UInt8*>(buffer), bytes);
+    if (HasConstantPackets()) {
+      WriteInformationFrame(given.first(std::min(bytes, mDataFormat.bytesPerPacket)));
+    } else if (descriptions && descriptions->startOffset == 0) {
+      WriteInformationFrame(given.first(std::min(bytes, descriptions->dataByteSize)));
+    }
+  }
+  FrameFile::WritePackets(useCache, bytes, descriptions, start, ioPackets, buffer);
+}
+
+/// Keeps room for what is known when the file is complete.
+void MPEGAudioFile::WriteInformationFrame(ByteSpan firstPacket) {
+  const auto size = static_cast<UInt32>(firstPacket.size());
+  const MPEGPacketParser parser(firstPacket.data(), size);
+  if (!parser.IsValid()) return;
+  SetKind(parser.Desc());
+  XingHeader header = {};
+  GetMetaHeader(header, firstPacket.data(), size);
+  if (header.tagOffset == 0) return;
+
+  constexpr size_t kCopiedBytes = 8;
+  ByteWriter frame;
+  frame.Bytes(firstPacket.first(kCopiedBytes));
+  frame.Zeros(size - kCopiedBytes);
+  mDataSource->WriteBytes(mDataOffset, frame.Span());
+  mInformation.size = size;
+  mInformation.tagPosition = mDataOffset + header.tagOffset;
+  mDataOffset += size;
+}
+
+void MPEGAudioFile::UpdateInformationFrame() {
+  constexpr UInt32 kCounts = XingHeader::kHasFrames | XingHeader::kHasBytes;
+  if (mInformation.tagPosition == 0) return;
+  const auto packets = ClipTo<UInt32>(GetNumPackets());
+  const auto bytes = ClipTo<UInt32>(GetNumBytes() + mInformation.size);
+  ByteWriter fields;
+  if (mInformation.flags & ~kCounts) {
+    // Another program told more than the counts: that stays.
+    if (mInformation.flags & XingHeader::kHasFrames) fields.Be32(packets);
+    if (mInformation.flags & XingHeader::kHasBytes) fields.Be32(bytes);
+    mDataSource->WriteBytes(mInformation.tagPosition + 8, fields.Span());
+  } else if (GetNumPackets() * mMaximumPacketSize == GetNumBytes()) {
+    fields.Bytes("Info", 4);
+    for (const UInt32 field : {UInt32{XingHeader::kHasBytes}, bytes, 0u}) fields.Be32(field);
+    mDataSource->WriteBytes(mInformation.tagPosition, fields.Span());
+  } else {
+    fields.Bytes("Xing", 4);
+    for (const UInt32 field : {kCounts, packets, bytes}) fields.Be32(field);
+    mDataSource->WriteBytes(mInformation.tagPosition, fields.Span());
+  }
+}
+
+void MPEGAudioFile::UpdateSize() {
+  UpdateInformationFrame();
+  const SInt64 end = mDataOffset + GetNumBytes();
+  mDataSource->WriteBytes(end, mTrailingTag);
+  SetFileSize(end + static_cast<SInt64>(mTrailingTag.size()));
+}
+
+constexpr const char* kExtensions[][3] = {{"mp1", "mpeg", "mpa"}, {"mp2", "mpeg", "mpa"}, {"mp3", "mpeg", "mpa"}};
+constexpr const char* kTypeIdentifiers[] = {"public.mp3"};
+constexpr const char* kLayer2MIMETypes[] = {"audio/mpeg", "audio/x-mpeg"};
+constexpr const char* kLayer3MIMETypes[] = {"audio/mp3", "audio/x-mp3", "audio/x-mpeg3", "audio/x-mpeg", "audio/mpeg"};
+constexpr UInt32 kKTCCodes[][2] = {
+    {FourCC("Mp1 "), FourCC("MPG1")}, {FourCC("Mp2 "), FourCC("MPG2")}, {FourCC("Mp3 "), FourCC("MPG3")}};
+constexpr AudioFileTypeNames kNames[] = {
+    {"MPEG Layer 1", kExtensions[0], {}, {}, kKTCCodes[0]},
+    {"MPEG Layer 2", kExtensions[1], {}, kLayer2MIMETypes, kKTCCodes[1]},
+    {"MPEG Layer 3", kExtensions[2], kTypeIdentifiers, kLayer3MIMETypes, kKTCCodes[2]},
+};
+
+}  // namespace
+
+MPEGAudioFormat::MPEGAudioFormat(OSType fileType) : AudioFileFormat(fileType, kNames[LayerOf(fileType) - 1]) {}
+
+AudioFileFormat::Match MPEGAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
+  const MPEGPacketParser parser(data.data(), static_cast<UInt32>(data.size()));
+  return parser.IsValid() && parser.Desc().layer == LayerOf(FileType()) ? Match::kYes : Match::kMaybe;
+}
+
+std::vector<UInt32> MPEGAudioFormat::GetAvailableFormatIDs() const { return {FormatOfLayer(LayerOf(FileType()))}; }
+
+std::vector<AudioStreamBasicDescription> MPEGAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
+  if (formatID != FormatOfLayer(LayerOf(FileType()))) return {};
+  AudioStreamBasicDescription description = {};
+  description.formatID = formatID;
+  return {description};
+}
+
+std::unique_ptr<AudioFileObject> MPEGAudioFormat::New() const { return std::make_unique<MPEGAudioFile>(FileType()); }
