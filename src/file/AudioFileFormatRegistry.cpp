@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "file/formats/AIFFAudioFile.h"
 #include "file/formats/MPEGAudioFile.h"
 #include "file/formats/NextAudioFile.h"
+#include "file/formats/WAVEAudioFile.h"
 #include "file/mp4/MP4AudioFormat.h"
 
 namespace {
@@ -21,6 +23,8 @@ std::unique_ptr<AudioFileFormat> Make(OSType fileType) {
 // clang-format off
 /// In the order in which the contents of a file are tested.
 constexpr FormatRow kFormats[] = {
+    {kFileType_AIFF, Make<AIFFAudioFormat>},
+    {kFileType_AIFC, Make<AIFCAudioFormat>},
     {kFileType_NeXT, Make<NextAudioFormat>},
     {kFileType_MP4, Make<MP4_AudioFormat>},
     {kFileType_M4A, Make<MP4_AudioFormat>},
@@ -29,6 +33,7 @@ constexpr FormatRow kFormats[] = {
     {kFileType_MP1, Make<MPEGAudioFormat>},
     {kFileType_MP2, Make<MPEGAudioFormat>},
     {kFileType_MP3, Make<MPEGAudioFormat>},
+    {kFileType_WAVE, Make<WAVEAudioFormat>},
 };
 // clang-format on
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "utility/ByteReader.h"
 #include "utility/HvQLCollections.h"
 
 /// The keys of info dictionaries.
@@ -24,3 +25,6 @@ struct InfoDictionaryKeys {
 
 /// Adds to the comments that the dictionary has already, two lines below them.
 void AppendCommentStringToDictionary(HvQLDictionary& dictionary, QLStringRef comment);
+
+/// A text as it lies in a file, where a 0 may end it early. Null when there is none.
+QLRef CopyFileText(ByteSpan text, QLStringEncoding encoding);

@@ -42,7 +42,8 @@ class ByteWriter {
   void PatchLe32(size_t position, UInt32 value) { StoreLittle<UInt32>(At(position, 4), value); }
 
  private:
-  UInt8* Grow(size_t count) {
+  // Not inlined, because g++ 12 then warns of an overflow that cannot be.
+  [[gnu::noinline]] UInt8* Grow(size_t count) {
     mBytes.resize(mBytes.size() + count);
     return mBytes.data() + mBytes.size() - count;
   }

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <random>
 
+#include "platform/runtime/QLRef.h"
 #include "support/Damage.h"
 #include "support/Files.h"
 
@@ -148,6 +149,12 @@ FullDisk::~FullDisk() {
 
 namespace {
 
+std::string TextOf(const void* string) {
+  char text[1000] = "";
+  if (string) QLStringGetCString(static_cast<QLStringRef>(string), text, sizeof text, kQLEncoding_UTF8);
+  return text;
+}
+
 constexpr UInt32 kPlainProperties[] = {
     kFileProperty_NumberBytes,     kFileProperty_NumberPackets,     kFileProperty_DataFormat,
     kFileProperty_FormatList,      kFileProperty_MagicCookie,       kFileProperty_ChannelLayout,
@@ -284,6 +291,41 @@ void ReadDamagedCopies(const std::string& goodFile, int count) {
     EXPECT_TRUE(std::ranges::equal(ReadWholeFile(path), damaged));
   });
   EXPECT_LT(memoryInUse() - memoryBefore, 300) << "megabytes";
+}
+
+OSStatus SetMarkers(AudioFileID file, const std::vector<Marker>& markers) {
+  std::vector<UInt8> bytes(sizeof(AudioFileMarkerList) + markers.size() * sizeof(AudioFileMarker));
+  auto& list = *reinterpret_cast<AudioFileMarkerList*>(bytes.data());
+  std::vector<QLRef> names;
+  for (const Marker& marker : markers) {
+    names.push_back(QLRef::Adopt(marker.name.empty() ? nullptr : QLStringCreateWithUTF8(marker.name.c_str())));
+    AudioFileMarker& listed = list.markers[list.numberMarkers++];
+    listed.markerID = marker.id;
+    listed.framePosition = marker.position;
+    listed.name = names.back();
+  }
+  return AudioFileSetProperty(file, kFileProperty_MarkerList, static_cast<UInt32>(bytes.size()), bytes.data());
+}
+
+std::vector<Marker> GetMarkers(const OpenFile& file) {
+  std::vector<Marker> markers;
+  const std::vector<UInt8> bytes = file.GetBytes(kFileProperty_MarkerList);
+  if (bytes.empty()) return markers;
+  const auto& list = *reinterpret_cast<const AudioFileMarkerList*>(bytes.data());
+  for (const AudioFileMarker& marker : std::span(list.markers, list.numberMarkers)) {
+    markers.push_back({marker.markerID, marker.framePosition, TextOf(marker.name)});
+    QLRelease(marker.name);
+  }
+  return markers;
+}
+
+std::map<std::string, std::string> GetInfo(const OpenFile& file) {
+  const QLRef object = QLRef::Adopt(file.Get<QLDictionaryRef>(kFileProperty_InfoDictionary));
+  std::vector<const void*> keys(QLDictionaryGetCount(object)), values(keys.size());
+  QLDictionaryGetKeysAndValues(object, keys.data(), values.data());
+  std::map<std::string, std::string> info;
+  for (size_t i = 0; i < keys.size(); ++i) info[TextOf(keys[i])] = TextOf(values[i]);
+  return info;
 }
 
 AudioStreamBasicDescription LinearPCM(Float64 sampleRate, UInt32 channels, UInt32 bits, UInt32 flags) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <limits>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -97,6 +98,19 @@ void ReadEverything(AudioFileID file);
 /// Feeds damaged copies of a good file to its format, through a path and through callbacks, and reads everything of
 /// those that open. Fails when that takes long or much memory, or when a copy was changed.
 void ReadDamagedCopies(const std::string& goodFile, int count = 400);
+
+/// What a marker list tells of a marker, with the name in UTF-8.
+struct Marker {
+  SInt32 id;
+  Float64 position;
+  std::string name;
+  bool operator==(const Marker&) const = default;
+};
+OSStatus SetMarkers(AudioFileID file, const std::vector<Marker>& markers);
+std::vector<Marker> GetMarkers(const OpenFile& file);
+
+/// The texts of the info dictionary.
+std::map<std::string, std::string> GetInfo(const OpenFile& file);
 
 /// Linear PCM as files keep it.
 AudioStreamBasicDescription LinearPCM(Float64 sampleRate, UInt32 channels, UInt32 bits, UInt32 flags);

@@ -4,6 +4,8 @@
 #include <array>
 #include <set>
 
+#include "file/id3/ID3TagBase.h"
+
 namespace {
 
 constexpr SInt64 kPage = 4096;
@@ -96,6 +98,15 @@ void ChunkyAudioFile::CheckFilePosition(SInt64 position) {
   if (mKind.containerID != 0 && mDataOffset + position + kContainerHeaderSize > UINT32_MAX) {
     throw OSStatus{kFileError_TooBig};
   }
+}
+
+ChunkyAudioFile::Container ChunkyAudioFile::ReadContainer() {
+  const SInt64 start = ID3Size(mDataSource->ReadBlock(0, ID3TagBase::kTagHeaderSize));
+  const std::optional<ChunkInfo> chunk = ReadChunkHeader(start);
+  const std::vector<UInt8> formType = mDataSource->ReadBlock(start + ChunkInfo::kHeaderSize, sizeof(OSType));
+  if (!chunk || formType.size() < sizeof(OSType)) throw OSStatus{kFileError_InvalidFile};
+  mChunks = {{mKind.containerID, chunk->size, start}};
+  return {chunk->id, LoadBig<OSType>(formType.data()), start + kContainerHeaderSize};
 }
 
 std::optional<ChunkInfo> ChunkyAudioFile::ReadChunkHeader(SInt64 position) {
@@ -218,6 +229,11 @@ void ChunkyAudioFile::AddUniqueChunk(OSType id, ByteSpan data) {
   } else {
     AddUserChunk(id, data);
   }
+}
+
+void ChunkyAudioFile::WriteFormatChunk(OSType id, ByteSpan data) {
+  AddUniqueChunk(id, data);
+  if (GetChunkByID(id)->offset > mDataOffset) Optimize();
 }
 
 void ChunkyAudioFile::ReplaceChunk(size_t index, ByteSpan data) {

@@ -54,6 +54,13 @@ class ChunkyAudioFile : public AudioFileObject {
 
   // For reading a file: formats go from chunk to chunk and list them in mChunks, the container first.
 
+  struct Container {
+    OSType id;
+    OSType formType;
+    SInt64 firstChunk;  // its position
+  };
+  /// Lists the container, whatever its ID. It may lie behind a tag.
+  Container ReadContainer();
   /// None where the file ends.
   std::optional<ChunkInfo> ReadChunkHeader(SInt64 position);
   /// Null when there are not so many of them.
@@ -74,6 +81,8 @@ class ChunkyAudioFile : public AudioFileObject {
   void AddUserChunk(OSType id, ByteSpan data);
   /// In the place of the first such chunk, if there is one.
   void AddUniqueChunk(OSType id, ByteSpan data);
+  /// The same for a chunk that readers must know before they come to the audio data.
+  void WriteFormatChunk(OSType id, ByteSpan data);
   /// Brings the sizes of the audio chunk and the container in line with the number of bytes, and moves up what follows
   /// audio data that has become shorter.
   void UpdateChunkSizes();

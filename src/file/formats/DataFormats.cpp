@@ -77,3 +77,20 @@ OSStatus FillOutAudioDescription(AudioStreamBasicDescription& description, ByteS
   description = answer;
   return kNoError;
 }
+
+AudioStreamBasicDescription LinearPCMToList(UInt32 flags, UInt32 bits) {
+  AudioStreamBasicDescription description{};
+  description.formatID = FourCC("lpcm");
+  description.formatFlags = flags;
+  description.framesPerPacket = 1;
+  description.bitsPerChannel = bits;
+  return description;
+}
+
+AudioStreamBasicDescription CompressedFormatToList(UInt32 formatID) {
+  AudioStreamBasicDescription description{};
+  description.formatID = formatID;
+  UInt32 size = sizeof description;
+  ThrowIfError(AudioFormatGetProperty(kFormatProperty_FormatInfo, 0, nullptr, &size, &description));
+  return description;
+}

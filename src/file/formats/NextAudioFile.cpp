@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Sonorix/AudioFormat.h"
+#include "file/formats/DataFormats.h"
 #include "utility/ByteWriter.h"
 #include "utility/Saturate.h"
 
@@ -148,17 +148,8 @@ std::vector<AudioStreamBasicDescription> NextAudioFormat::GetAvailableStreamDesc
   std::vector<AudioStreamBasicDescription> descriptions;
   for (const Encoding& encoding : kEncodings) {
     if (encoding.formatID != formatID) continue;
-    AudioStreamBasicDescription description{};
-    description.formatID = formatID;
-    if (formatID == FourCC("lpcm")) {
-      description.formatFlags = encoding.flags;
-      description.framesPerPacket = 1;
-      description.bitsPerChannel = encoding.bits;
-    } else {
-      UInt32 size = sizeof description;
-      ThrowIfError(AudioFormatGetProperty(kFormatProperty_FormatInfo, 0, nullptr, &size, &description));
-    }
-    descriptions.push_back(description);
+    descriptions.push_back(formatID == FourCC("lpcm") ? LinearPCMToList(encoding.flags, encoding.bits)
+                                                      : CompressedFormatToList(formatID));
   }
   return descriptions;
 }

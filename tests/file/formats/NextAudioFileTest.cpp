@@ -19,43 +19,6 @@ std::vector<UInt8> Header(UInt32 dataLocation, UInt32 dataSize, UInt32 encoding,
   return file;
 }
 
-TEST(NextAudioFile, WritesWhatOtherProgramsRead) {
-  struct Case {
-    AudioStreamBasicDescription format;
-    const char* codec;
-  };
-  AudioStreamBasicDescription muLaw = LinearPCM(8000, 2, 8, kStreamFormat_BigEndian | kStreamFormat_Packed);
-  muLaw.formatID = FourCC("ulaw");
-  const TemporaryFolder folder;
-  const std::string path = folder / "sound.au";
-  const std::vector<UInt8> audio = NoiseBytes(24'000);
-  for (const Case& test : {
-           Case{muLaw, "pcm_mulaw"},
-           Case{LinearPCM(44100, 1, 8, kInteger), "pcm_s8"},
-           Case{LinearPCM(44100, 2, 16, kInteger), "pcm_s16be"},
-           Case{LinearPCM(48000, 2, 24, kInteger), "pcm_s24be"},
-           Case{LinearPCM(96000, 1, 32, kInteger), "pcm_s32be"},
-           Case{LinearPCM(44100, 2, 32, kFloat), "pcm_f32be"},
-           Case{LinearPCM(44100, 1, 64, kFloat), "pcm_f64be"},
-       }) {
-    SCOPED_TRACE(test.codec);
-    OpenFile file = OpenFile::Create(path, kFileType_NeXT, test.format, kNewFile_EraseExisting);
-    const auto packets = static_cast<UInt32>(audio.size() / test.format.bytesPerPacket);
-    ASSERT_EQ(file.WritePackets(0, packets, audio), kNoError);
-    ASSERT_EQ(file.Close(), kNoError);
-
-    EXPECT_EQ(RunTool("ffprobe -v error -show_entries stream=codec_name,sample_rate,channels -of csv=p=0 " + path),
-              std::string(test.codec) + "," + std::to_string(static_cast<int>(test.format.sampleRate)) + "," +
-                  std::to_string(test.format.channelsPerFrame) + "\n");
-    RunTool("ffmpeg -v error -y -i " + path + " -map 0 -c copy -f data " + path + ".raw");
-    EXPECT_EQ(ReadWholeFile(path + ".raw"), audio);
-
-    const OpenFile again = OpenFile::Read(path);
-    EXPECT_EQ(again.Get<SInt64>(kFileProperty_NumberPackets), packets);
-    EXPECT_EQ(again.ReadPackets(), audio);
-  }
-}
-
 TEST(NextAudioFile, RefusesFormatsThatItCannotTell) {
   const TemporaryFolder folder;
   for (const auto& format : {

@@ -1,0 +1,413 @@
+#include "file/formats/AIFFAudioFile.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Sonorix/AudioFormat.h"
+#include "file/InfoDictionary.h"
+#include "file/formats/AC3Bursts.h"
+#include "file/formats/AIFFCommonChunk.h"
+#include "file/formats/ChannelLayoutBytes.h"
+#include "file/formats/ChunkyAudioFile.h"
+#include "file/formats/DataFormats.h"
+#include "file/formats/MarkerList.h"
+#include "file/id3/ID3MemoryParser.h"
+#include "file/id3/ID3Objects.h"
+#include "format/FormatInformation.h"
+#include "utility/HvAudioChannelLayout.h"
+#include "utility/Saturate.h"
+
+namespace {
+
+constexpr OSType kContainer = FourCC("FORM");
+constexpr OSType kVersion = FourCC("FVER");
+constexpr OSType kCommon = FourCC("COMM");
+constexpr OSType kSoundData = FourCC("SSND");
+constexpr OSType kCookie = FourCC("wave");
+constexpr OSType kMarkers = FourCC("MARK");
+constexpr OSType kComments = FourCC("COMT");
+constexpr OSType kAnnotation = FourCC("ANNO");
+constexpr OSType kChannelLayout = FourCC("CHAN");
+constexpr OSType kTag = FourCC("ID3 ");
+
+constexpr UInt32 kSoundDataHeaderSize = 16;
+constexpr QLStringEncoding kTextEncoding = kQLEncoding_UTF8;
+
+constexpr UInt32 kCompressedFormats[] = {FourCC("ulaw"), FourCC("alaw"), FourCC("ZEB3"), FourCC("ZEB6"), FourCC("ima4"),
+                                         FourCC("QDMC"), FourCC("QDM2"), FourCC("Qclp"), FourCC("agsm")};
+
+struct MarkerInFile {
+  SInt16 id;
+  UInt32 position;
+  ByteSpan name;
+};
+
+/// Those that are whole.
+std::vector<MarkerInFile> ReadMarkers(ByteSpan chunk) {
+  std::vector<MarkerInFile> markers;
+  try {
+    ByteReader reader(chunk);
+    for (UInt16 left = reader.Be16(); left > 0; --left) {
+      MarkerInFile marker{reader.Big<SInt16>(), reader.Be32(), {}};
+      marker.name = reader.Bytes(reader.U8());
+      markers.push_back(marker);
+      if (marker.name.size() % 2 == 0 && !reader.AtEnd()) reader.Skip(1);
+    }
+  } catch (OSStatus) {
+    // The chunk ends too early.
+  }
+  return markers;
+}
+
+/// The first comment, unless it belongs to a marker.
+ByteSpan ReadComment(ByteSpan chunk) {
+  constexpr size_t kHeaderSize = 10;
+  if (chunk.size() <= kHeaderSize) return {};
+  ByteReader reader(chunk);
+  const UInt16 count = reader.Be16();
+  reader.Skip(sizeof(UInt32));  // a time
+  const UInt16 marker = reader.Be16();
+  UInt32 length = reader.Be16();
+  if (count == 0 || marker != 0) return {};
+  if (length == 0) length = reader.U8();
+  return reader.Bytes(std::min<size_t>(length, reader.Remaining()));
+}
+
+class AIFFAudioFile : public ChunkyAudioFile {
+ public:
+  explicit AIFFAudioFile(OSType fileType)
+      : ChunkyAudioFile(fileType, {kContainer, kSoundData, kSoundDataHeaderSize, /*isBigEndian=*/true}) {}
+
+ private:
+  bool IsDataFormatSupported(const AudioStreamBasicDescription& format) override;
+  void OpenFromDataSource() override { ParseAudioFile(); }
+  void InitializeDataSource(const AudioStreamBasicDescription& format, UInt32 flags) override;
+  void UpdateDataFormat(const AudioStreamBasicDescription& format) override;
+  void UpdateSize() override;
+
+  AudioFileValueInfo GetMagicCookieDataSize() override;
+  void GetMagicCookieData(UInt32& ioSize, void* outData) override;
+  void SetMagicCookieData(UInt32 size, const void* data) override;
+  AudioFileValueInfo GetMarkerListSize() override;
+  void GetMarkerList(UInt32& ioSize, void* outList) override;
+  void SetMarkerList(UInt32 size, const void* list) override;
+  AudioFileValueInfo GetChannelLayoutSize() override;
+  void GetChannelLayout(UInt32& ioSize, void* outLayout) override;
+  void SetChannelLayout(UInt32 size, const void* layout) override;
+  void GetInfoDictionary(HvQLDictionary& dictionary) override;
+  QLRef GetLyrics() override;
+
+  void ParseAudioFile();
+  /// False when the file ends before its audio data does.
+  bool ParseChunks(const Container& container);
+
+  bool IsAIFC() const { return mFileType == kFileType_AIFC; }
+  UInt32 CountSampleFrames();
+  /// Empty without such a chunk.
+  std::vector<UInt8> ReadFirstChunk(OSType id);
+
+  std::optional<AC3Bursts> mAC3Bursts;
+  UInt32 mBytesPerSampleFrame = 0;  // as the common chunk counts them; 0 where it counts packets
+};
+
+/// What the common chunk says of a data format.
+AudioStreamBasicDescription FormatInFile(const AudioStreamBasicDescription& format) {
+  if (format.formatID != AC3Bursts::kFormatID) return format;
+  AudioStreamBasicDescription stereo =
+      LinearPCMToList(kStreamFormat_SignedInteger | kStreamFormat_Packed | kStreamFormat_BigEndian, 16);
+  stereo.sampleRate = format.sampleRate;
+  stereo.channelsPerFrame = 2;
+  stereo.bytesPerPacket = stereo.bytesPerFrame = 4;
+  return stereo;
+}
+
+/// Whether a reader of the file will find the same samples.
+bool CanTell(const AudioStreamBasicDescription& format) {
+  AudioStreamBasicDescription told;
+  FillDescriptionFromCommonChunk(MakeAIFFCommonChunk(format, 0), told, {});
+  const UInt32 alignment = format.bitsPerChannel % 8 ? kStreamFormat_HighAligned : 0;
+  const UInt32 different = format.formatFlags ^ told.formatFlags;
+  return format.bytesPerPacket == told.bytesPerPacket && format.channelsPerFrame == told.channelsPerFrame &&
+         !(different & (kStreamFormat_Float | kStreamFormat_SignedInteger | kStreamFormat_NonInterleaved | alignment));
+}
+
+bool AIFFAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) {
+  if (format.formatID == AC3Bursts::kFormatID) return true;
+  if (format.formatID != FourCC("lpcm")) {
+    return IsAIFC() && std::ranges::find(kCompressedFormats, format.formatID) != std::end(kCompressedFormats);
+  }
+  const UInt32 flags = format.formatFlags;
+  if (!IsAIFC() && (flags & kStreamFormat_Float || !(flags & kStreamFormat_SignedInteger))) return false;
+  const bool isForWriting = CanWrite() || !IsOpen();
+  return !isForWriting || ((flags & kStreamFormat_BigEndian || format.bitsPerChannel <= 8) && CanTell(format));
+}
+
+void AIFFAudioFile::ParseAudioFile() {
+  const Container container = ReadContainer();
+  if (container.id != kContainer) throw OSStatus{kFileError_InvalidFile};
+  if (container.formType != mFileType) throw OSStatus{kParameterError};
+  const bool isWhole = ParseChunks(container);
+
+  const ChunkInfo* common = GetChunkByID(kCommon);
+  const ChunkInfo* sound = GetChunkByID(kSoundData);
+  if (!common || !sound) throw OSStatus{kFileError_InvalidFile};
+  const std::vector<UInt8> soundHeader = mDataSource->ReadBlock(sound->DataOffset(), sizeof(UInt32));
+  mDataOffset = sound->offset + kSoundDataHeaderSize + ByteReader(soundHeader, kFileError_InvalidFile).Be32();
+  SetNumBytes(std::max<SInt64>(0, sound->offset + static_cast<SInt64>(sound->size) - mDataOffset));
+
+  const auto chunk = AIFF_ExtCommonChunk::Read(ReadChunkData(*common), IsAIFC());
+  AudioStreamBasicDescription format;
+  // Without a decoder there is nobody to complete a compressed format. The rest of the file can be read all the same.
+  FillDescriptionFromCommonChunk(chunk, format, ReadFirstChunk(kCookie));
+  const bool isLittleEndian = format.formatID == FourCC("lpcm") && !(format.formatFlags & kStreamFormat_BigEndian);
+  if (CanWrite() && isLittleEndian && format.bitsPerChannel > 8) throw OSStatus{kFileError_Permissions};
+  SetNumPackets(chunk.sampleFrames);
+  SetDataFormat(format);
+  mBytesPerSampleFrame = format.bytesPerPacket;
+  if (!isWhole && format.bytesPerPacket != 0) SetNumBytes(GetNumPackets() * format.bytesPerPacket);
+
+  if (format.formatID == FourCC("lpcm")) mAC3Bursts = AC3Bursts::Find(*mDataSource, mDataOffset);
+  if (mAC3Bursts) SetDataFormat(mAC3Bursts->Format());
+}
+
+bool AIFFAudioFile::ParseChunks(const Container& container) {
+  const SInt64 fileSize = std::min(mDataSource->GetSize(), DataSource::kUnknownSize - 1);
+  const SInt64 end = std::min(fileSize, mChunks.front().End());
+  bool isWhole = true;
+  for (SInt64 position = container.firstChunk; position < end;) {
+    std::optional<ChunkInfo> chunk = ReadChunkHeader(position);
+    // Some writers leave out the byte that makes the size of a chunk even.
+    const bool isLate = chunk && mChunks.back().size % 2 && (chunk->id & 0xFF) < ' ' && mChunks.size() > 1;
+    if (isLate) chunk = ReadChunkHeader(position - 1);
+    if (!chunk) break;
+    // A container may be shorter than its audio data: whoever wrote it was interrupted.
+    const SInt64 present = (chunk->id == kSoundData ? fileSize : end) - chunk->offset;
+    if (static_cast<SInt64>(chunk->size) > present) {
+      if (chunk->id != kSoundData || present < kSoundDataHeaderSize) break;
+      chunk->size = static_cast<UInt64>(present);
+      isWhole = false;
+    }
+    mChunks.push_back(*chunk);
+    position = chunk->End();
+  }
+  mIsOptimized = mChunks.back().id == kSoundData;
+  return isWhole;
+}
+
+std::vector<UInt8> AIFFAudioFile::ReadFirstChunk(OSType id) {
+  const ChunkInfo* chunk = GetChunkByID(id);
+  return chunk ? ReadChunkData(*chunk) : std::vector<UInt8>();
+}
+
+void AIFFAudioFile::InitializeDataSource(const AudioStreamBasicDescription& format, UInt32) {
+  constexpr UInt8 kVersionOfAIFC[] = {0xA2, 0x80, 0x51, 0x40};
+  const AudioStreamBasicDescription inFile = FormatInFile(format);
+  mBytesPerSampleFrame = inFile.bytesPerPacket;
+  const std::vector<UInt8> common = MakeAIFFCommonChunk(inFile, 0).Write(IsAIFC());
+  const NewChunk chunks[] = {{kVersion, kVersionOfAIFC}, {kCommon, common}};
+  WriteNewFile(mFileType, std::span(chunks).subspan(IsAIFC() ? 0 : 1));
+}
+
+UInt32 AIFFAudioFile::CountSampleFrames() {
+  const SInt64 count = mBytesPerSampleFrame != 0 ? GetNumBytes() / mBytesPerSampleFrame : GetNumPackets();
+  return static_cast<UInt32>(std::min<SInt64>(count, UINT32_MAX));
+}
+
+void AIFFAudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
+  CheckDataFormat(format);
+  const AudioStreamBasicDescription inFile = FormatInFile(format);
+  mBytesPerSampleFrame = inFile.bytesPerPacket;
+  WriteFormatChunk(kCommon, MakeAIFFCommonChunk(inFile, CountSampleFrames()).Write(IsAIFC()));
+  SetDataFormat(format);
+}
+
+void AIFFAudioFile::UpdateSize() {
+  UpdateChunkSizes();
+  ByteWriter sampleFrames;
+  sampleFrames.Be32(CountSampleFrames());
+  mDataSource->WriteBytes(GetChunkByID(kCommon)->DataOffset() + AIFF_ExtCommonChunk::kSampleFramesOffset,
+                          sampleFrames.Span());
+}
+
+AudioFileValueInfo AIFFAudioFile::GetMagicCookieDataSize() {
+  if (mAC3Bursts) return {kAC3CookieSize, false};
+  return {GetChunkByID(kCookie) ? GetUserDataSize(kCookie, 0) : 0, true};
+}
+
+void AIFFAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
+  if (mAC3Bursts) return mAC3Bursts->GetMagicCookie(ioSize, outData);
+  if (ioSize < GetUserDataSize(kCookie, 0)) throw OSStatus{kFileError_BadPropertySize};
+  GetUserData(kCookie, 0, ioSize, outData);
+}
+
+void AIFFAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
+  AddUniqueChunk(kCookie, {static_cast<const UInt8*>(data), size});
+  AudioStreamBasicDescription format = mDataFormat;
+  UInt32 formatSize = sizeof format;
+  ThrowIfError(AudioFormatGetProperty(kFormatProperty_FormatInfo, size, data, &formatSize, &format));
+  UpdateDataFormat(format);
+}
+
+AudioFileValueInfo AIFFAudioFile::GetChannelLayoutSize() {
+  if (mAC3Bursts) return {sizeof(AudioChannelLayout), true};
+  const UInt32 size = GetUserDataSize(kChannelLayout, 0);
+  if (size < AudioChannelLayoutSize(0)) throw OSStatus{kFileError_InvalidChunk};
+  return {size, true};
+}
+
+void AIFFAudioFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
+  if (mAC3Bursts) return mAC3Bursts->GetChannelLayout(ioSize, outLayout);
+  if (ioSize < GetChannelLayoutSize().size) throw OSStatus{kFileError_BadPropertySize};
+  GetUserData(kChannelLayout, 0, ioSize, outLayout);
+  AudioChannelLayout_BtoN(static_cast<AudioChannelLayout*>(outLayout), ioSize);
+}
+
+void AIFFAudioFile::SetChannelLayout(UInt32 size, const void* layout) {
+  if (!IsWholeChannelLayout(layout, size)) throw OSStatus{kFileError_BadPropertySize};
+  const UInt32 channels =
+      AudioFormatProperty_NumberOfChannelsForLayout(*static_cast<const AudioChannelLayout*>(layout));
+  if (channels != mDataFormat.channelsPerFrame) throw OSStatus{kParameterError};
+  const auto* bytes = static_cast<const UInt8*>(layout);
+  std::vector<UInt8> inFile(bytes, bytes + size);
+  AudioChannelLayout_NtoB(reinterpret_cast<AudioChannelLayout*>(inFile.data()), size);
+  AddUniqueChunk(kChannelLayout, inFile);
+}
+
+AudioFileValueInfo AIFFAudioFile::GetMarkerListSize() {
+  if (!GetChunkByID(kMarkers)) return {0, true};
+  return {MarkerListSize(ReadMarkers(ReadFirstChunk(kMarkers)).size()), true};
+}
+
+void AIFFAudioFile::GetMarkerList(UInt32& ioSize, void* outList) {
+  if (!GetChunkByID(kMarkers)) {
+    ioSize = 0;
+    return;
+  }
+  const std::vector<UInt8> chunk = ReadFirstChunk(kMarkers);
+  const std::vector<MarkerInFile> inFile = ReadMarkers(chunk);
+  const std::span<AudioFileMarker> markers = StartMarkerList(outList, ioSize, inFile.size());
+  for (size_t i = 0; i < markers.size(); ++i) {
+    markers[i].markerID = inFile[i].id;
+    markers[i].framePosition = inFile[i].position;
+    markers[i].name = CopyFileText(inFile[i].name, kTextEncoding).Release();
+  }
+  ioSize = std::min(ioSize, MarkerListSize(markers.size()));
+}
+
+void AIFFAudioFile::SetMarkerList(UInt32 size, const void* list) {
+  const std::span<const AudioFileMarker> markers = MarkersOfList(list, size);
+  if (markers.size() > UINT16_MAX) throw OSStatus{kFileError_TooBig};
+  ByteWriter chunk;
+  chunk.Be16(static_cast<UInt16>(markers.size()));
+  for (const AudioFileMarker& marker : markers) {
+    UInt8 name[UINT8_MAX] = {'?'};
+    size_t length = 0;
+    QLStringGetBytes(marker.name, kTextEncoding, 0, name, sizeof name, &length);
+    length = std::max<size_t>(length, 1);
+    chunk.Be16(static_cast<UInt16>(marker.markerID));
+    chunk.Be32(SaturateTo<UInt32>(std::round(marker.framePosition)));
+    chunk.U8(static_cast<UInt8>(length));
+    chunk.Bytes(name, length);
+    chunk.Zeros(chunk.Size() % 2);
+  }
+  AddUniqueChunk(kMarkers, chunk.Span());
+}
+
+void AIFFAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {
+  struct TextChunk {
+    OSType id;
+    const char* key;
+  };
+  constexpr TextChunk kTextChunks[] = {
+      {FourCC("NAME"), InfoDictionaryKeys::sAFDictionary_Title},
+      {FourCC("AUTH"), InfoDictionaryKeys::sAFDictionary_Artist},
+      {FourCC("(c) "), InfoDictionaryKeys::sAFDictionary_Copyright},
+  };
+  for (const auto& [id, key] : kTextChunks) {
+    dictionary.AddString(key, CopyFileText(ReadFirstChunk(id), kTextEncoding));
+  }
+  AppendCommentStringToDictionary(dictionary, CopyFileText(ReadFirstChunk(kAnnotation), kTextEncoding));
+  const std::vector<UInt8> comments = ReadFirstChunk(kComments);
+  AppendCommentStringToDictionary(dictionary, CopyFileText(ReadComment(comments), kTextEncoding));
+  const std::vector<UInt8> tag = ReadFirstChunk(kTag);
+  FillInfoDictionaryFromID3Parser(dictionary, ID3MemoryParser(tag));
+  ChunkyAudioFile::GetInfoDictionary(dictionary);
+}
+
+QLRef AIFFAudioFile::GetLyrics() {
+  const std::vector<UInt8> tag = ReadFirstChunk(kTag);
+  const ID3MemoryParser parser(tag);
+  ID3FrameInfo frame;
+  QLTypeRef data = nullptr;
+  QLStringRef text = nullptr;
+  if (!parser.Get(kID3ParserProperty_FrameInfo, frame, ID3FrameSpecifier{FourCC("USLT"), 0}) ||
+      !parser.Get(kID3ParserProperty_FrameData, data, frame.offset)) {
+    throw OSStatus{kFileError_InvalidChunk};
+  }
+  const QLRef lyrics = QLRef::Adopt(data);
+  if (!HvDictionary(lyrics).GetString("text", text)) throw OSStatus{kFileError_InvalidChunk};
+  return QLRef::Retain(text);
+}
+
+constexpr const char* kAIFFExtensions[] = {"aiff", "aif"};
+constexpr const char* kAIFCExtensions[] = {"aifc", "aiff", "aif"};
+constexpr const char* kAIFFTypeIdentifiers[] = {"public.aiff-audio"};
+constexpr const char* kAIFCTypeIdentifiers[] = {"public.aifc-audio"};
+constexpr const char* kMIMETypes[] = {"audio/aiff", "audio/x-aiff"};
+constexpr UInt32 kAIFFCodes[] = {kFileType_AIFF};
+constexpr UInt32 kAIFCCodes[] = {kFileType_AIFC};
+
+constexpr UInt32 kBigInteger = kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_Packed;
+constexpr UInt32 kBigFloat = kStreamFormat_Float | kStreamFormat_BigEndian | kStreamFormat_Packed;
+constexpr UInt32 kBigUnsigned = kStreamFormat_BigEndian | kStreamFormat_Packed;
+
+}  // namespace
+
+AIFFAudioFormat::AIFFAudioFormat(OSType fileType)
+    : AudioFileFormat(fileType, {"AIFF", kAIFFExtensions, kAIFFTypeIdentifiers, kMIMETypes, kAIFFCodes}) {}
+
+AIFCAudioFormat::AIFCAudioFormat(OSType fileType)
+    : AIFFAudioFormat(fileType, {"AIFC", kAIFCExtensions, kAIFCTypeIdentifiers, kMIMETypes, kAIFCCodes}) {}
+
+AudioFileFormat::Match AIFFAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
+  constexpr size_t kFormTypeOffset = 8;
+  const bool isThis = data.size() >= kFormTypeOffset + sizeof(OSType) && LoadBig<OSType>(data.data()) == kContainer &&
+                      LoadBig<OSType>(&data[kFormTypeOffset]) == FileType();
+  return isThis ? Match::kYes : Match::kNo;
+}
+
+std::vector<UInt32> AIFFAudioFormat::GetAvailableFormatIDs() const { return {FourCC("lpcm")}; }
+
+std::vector<UInt32> AIFCAudioFormat::GetAvailableFormatIDs() const {
+  std::vector<UInt32> formatIDs = AIFFAudioFormat::GetAvailableFormatIDs();
+  formatIDs.insert(formatIDs.end(), std::begin(kCompressedFormats), std::end(kCompressedFormats));
+  return formatIDs;
+}
+
+std::vector<AudioStreamBasicDescription> AIFFAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
+  if (formatID != FourCC("lpcm")) return {};
+  return {LinearPCMToList(kBigInteger, 8), LinearPCMToList(kBigInteger, 16), LinearPCMToList(kBigInteger, 24),
+          LinearPCMToList(kBigInteger, 32)};
+}
+
+std::vector<AudioStreamBasicDescription> AIFCAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
+  std::vector<AudioStreamBasicDescription> descriptions = AIFFAudioFormat::GetAvailableStreamDescriptions(formatID);
+  switch (formatID) {
+    case FourCC("lpcm"):
+      descriptions.push_back(LinearPCMToList(kBigFloat, 32));
+      descriptions.push_back(LinearPCMToList(kBigFloat, 64));
+      descriptions.push_back(LinearPCMToList(kBigUnsigned, 8));
+      break;
+    case FourCC("ulaw"):
+    case FourCC("alaw"):
+    case FourCC("ima4"):
+      return {CompressedFormatToList(formatID)};
+    default:
+      if (std::ranges::find(kCompressedFormats, formatID) != std::end(kCompressedFormats)) {
+        return {AudioStreamBasicDescription{0, formatID, 0, 0, 0, 0, 0, 0, 0}};
+      }
+  }
+  return descriptions;
+}
+
+std::unique_ptr<AudioFileObject> AIFFAudioFormat::New() const { return std::make_unique<AIFFAudioFile>(FileType()); }

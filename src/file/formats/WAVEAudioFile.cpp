@@ -1,0 +1,454 @@
+#include "file/formats/WAVEAudioFile.h"
+
+#include <algorithm>
+#include <bit>
+#include <map>
+#include <string>
+
+#include "file/InfoDictionary.h"
+#include "file/formats/AC3Bursts.h"
+#include "file/formats/ChunkyAudioFile.h"
+#include "file/formats/DataFormats.h"
+#include "file/formats/MPEGPacketParser.h"
+#include "file/formats/MarkerList.h"
+#include "file/formats/WAVEFormat.h"
+#include "format/FormatInformation.h"
+#include "utility/HvAudioChannelLayout.h"
+#include "utility/Saturate.h"
+
+namespace {
+
+constexpr OSType kRIFF = FourCC("RIFF");
+constexpr OSType kRF64 = FourCC("RF64");
+constexpr OSType kWAVE = FourCC("WAVE");
+constexpr OSType kFormat = FourCC("fmt ");
+constexpr OSType kSizes = FourCC("ds64");
+constexpr OSType kData = FourCC("data");
+constexpr OSType kCue = FourCC("cue ");
+constexpr OSType kList = FourCC("LIST");
+constexpr OSType kAssociatedData = FourCC("adtl");
+constexpr OSType kInfo = FourCC("INFO");
+constexpr OSType kLabel = FourCC("labl");
+constexpr OSType kNote = FourCC("note");
+
+constexpr UInt32 kContainerHeaderSize = 12;
+constexpr UInt32 kCuePointSize = 24;
+constexpr QLStringEncoding kTextEncoding = kQLEncoding_CodePage1252;
+
+struct ListItem {
+  OSType id;
+  ByteSpan data;
+};
+
+/// The items of a list up to the first that does not fit.
+std::vector<ListItem> ReadList(ByteSpan list) {
+  std::vector<ListItem> items;
+  ByteReader reader(list);
+  while (reader.Remaining() >= ChunkInfo::kHeaderSize) {
+    const OSType id = reader.Be32();
+    const UInt32 size = reader.Le32();
+    if (size > reader.Remaining()) break;
+    items.push_back({id, reader.Bytes(size)});
+    // Not every writer pads odd items, and some pad others. No item starts with a 0.
+    if (!reader.AtEnd() && list[reader.Position()] == 0) reader.Skip(1);
+  }
+  return items;
+}
+
+bool NamesCue(const ListItem& item) {
+  return (item.id == kLabel || item.id == kNote) && item.data.size() >= sizeof(UInt32);
+}
+
+UInt32 CueOf(const ListItem& item) { return LoadLittle<UInt32>(item.data.data()); }
+
+/// The names of cue points by their IDs.
+std::map<UInt32, QLRef> ReadCueNames(std::span<const ListItem> associatedData) {
+  std::map<UInt32, QLRef> names;
+  for (const ListItem& item : associatedData) {
+    if (!NamesCue(item)) continue;
+    names.try_emplace(CueOf(item), CopyFileText(item.data.subspan(sizeof(UInt32)), kTextEncoding));
+  }
+  return names;
+}
+
+/// The list with new names for some cue points.
+std::vector<UInt8> WriteCueNames(const std::map<UInt32, std::string>& names, std::span<const ListItem> associatedData) {
+  ByteWriter list;
+  for (const auto& [cueID, name] : names) {
+    const auto textSize = static_cast<UInt32>(name.size() + 1);
+    list.Be32(kLabel);
+    list.Le32(sizeof cueID + textSize + textSize % 2);
+    list.Le32(cueID);
+    list.Bytes(name.data(), name.size());
+    list.Zeros(1 + textSize % 2);
+  }
+  for (const ListItem& item : associatedData) {
+    if (NamesCue(item) && names.contains(CueOf(item))) continue;
+    list.Be32(item.id);
+    list.Le32(static_cast<UInt32>(item.data.size()));
+    list.Bytes(item.data);
+    list.Zeros(item.data.size() % 2);
+  }
+  return list.Release();
+}
+
+class WAVEAudioFile : public ChunkyAudioFile {
+ public:
+  explicit WAVEAudioFile(OSType fileType)
+      : ChunkyAudioFile(fileType, {kRIFF, kData, ChunkInfo::kHeaderSize, /*isBigEndian=*/false}) {}
+
+ private:
+  bool IsDataFormatSupported(const AudioStreamBasicDescription& format) override;
+  void OpenFromDataSource() override { ParseAudioFile(); }
+  void InitializeDataSource(const AudioStreamBasicDescription& format, UInt32 flags) override;
+  void UpdateDataFormat(const AudioStreamBasicDescription& format) override;
+  void UpdateSize() override { UpdateChunkSizes(); }
+
+  AudioFileValueInfo GetMagicCookieDataSize() override;
+  void GetMagicCookieData(UInt32& ioSize, void* outData) override;
+  AudioFileValueInfo GetMarkerListSize() override;
+  void GetMarkerList(UInt32& ioSize, void* outList) override;
+  void SetMarkerList(UInt32 size, const void* list) override;
+  AudioFileValueInfo GetChannelLayoutSize() override;
+  void GetChannelLayout(UInt32& ioSize, void* outLayout) override;
+  void SetChannelLayout(UInt32 size, const void* layout) override;
+  void GetInfoDictionary(HvQLDictionary& dictionary) override;
+
+  void ParseAudioFile();
+  /// False when the file ends before its audio data does.
+  bool ParseChunks(const Container& container);
+  void ParseFormat();
+  void ParseMPEGData();
+
+  std::vector<UInt8> ReadFormatChunk();
+  void WriteFormat(const AudioStreamBasicDescription& format, UInt32 channelMask);
+  /// Where a list is among the lists of the file. Behind them when there is none.
+  UInt32 FindListChunk(OSType formType);
+  /// Without the form type.
+  std::vector<UInt8> GetListChunkData(OSType formType);
+  void SetListChunkData(OSType formType, ByteSpan data);
+
+  UInt16 mFormatTag = 0;
+  UInt32 mChannelMask = 0;
+  std::optional<AC3Bursts> mAC3Bursts;
+};
+
+bool WAVEAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) {
+  constexpr UInt32 kWithoutMeaning = kStreamFormat_BigEndian | kStreamFormat_HighAligned;  // in one byte
+  const UInt32 flags = format.formatFlags;
+  const bool isNewFile = !IsOpen();
+  switch (format.formatID) {
+    case FourCC("lpcm"):
+      if (format.bytesPerPacket != (format.bitsPerChannel + 7) / 8 * format.channelsPerFrame) return false;
+      if (!MakeWAVEFormatChunk(format, 0)) return false;
+      if (format.bitsPerChannel == 8) return (flags & ~kWithoutMeaning) == kStreamFormat_Packed;
+      return flags == (kStreamFormat_Float | kStreamFormat_Packed) ||
+             flags == (kStreamFormat_SignedInteger | kStreamFormat_Packed) ||
+             flags == (kStreamFormat_SignedInteger | kStreamFormat_HighAligned);
+    case FourCC("alaw"):
+    case FourCC("ulaw"):
+      return MakeWAVEFormatChunk(format, 0).has_value();
+    case FourCC(".mp1"):
+    case FourCC(".mp2"):
+    case FourCC(".mp3"):
+    case AC3Bursts::kFormatID:
+      return !isNewFile;
+    default:
+      return !isNewFile && MakeWAVEFormatChunk(format, 0);
+  }
+}
+
+void WAVEAudioFile::ParseAudioFile() {
+  const Container container = ReadContainer();
+  if (container.id != kRIFF && container.id != kRF64) throw OSStatus{kFileError_InvalidFile};
+  if (container.formType != kWAVE) throw OSStatus{kFileError_Unspecified};
+  // Writing keeps the sizes of chunks in 32 bits.
+  if (container.id == kRF64 && CanWrite()) throw OSStatus{kFileError_Permissions};
+  const bool isWhole = ParseChunks(container);
+  const ChunkInfo* data = GetChunkByID(kData);
+  if (!data) throw OSStatus{kFileError_InvalidFile};
+  mDataOffset = data->DataOffset();
+  SetNumBytes(static_cast<SInt64>(data->DataSize()));
+  ParseFormat();
+  if (!isWhole && mDataFormat.bytesPerPacket != 0) SetNumBytes(GetNumPackets() * mDataFormat.bytesPerPacket);
+}
+
+bool WAVEAudioFile::ParseChunks(const Container& container) {
+  constexpr UInt32 kDataSizeInSizes = 8;
+  bool isWhole = true;
+  std::optional<UInt64> largeDataSize;
+  const SInt64 fileSize = std::min(mDataSource->GetSize(), DataSource::kUnknownSize - 1);
+  for (SInt64 position = container.firstChunk; position < fileSize;) {
+    std::optional<ChunkInfo> chunk = ReadChunkHeader(position);
+    const bool isEmpty = chunk && chunk->id == 0 && chunk->DataSize() == 0;
+    if (!chunk || isEmpty) break;
+    if (chunk->id == kSizes && container.id == kRF64) {
+      const std::vector<UInt8> size = mDataSource->ReadBlock(chunk->DataOffset() + kDataSizeInSizes, sizeof(UInt64));
+      largeDataSize = ByteReader(size, kFileError_InvalidFile).Le64();
+    }
+    const UInt64 dataSize = chunk->id == kData && largeDataSize ? *largeDataSize : chunk->DataSize();
+    const auto present = static_cast<UInt64>(std::max<SInt64>(0, fileSize - chunk->DataOffset()));
+    if (dataSize > present) {
+      // Perhaps the rest is still to come: then nobody else may write here.
+      if (CanWrite()) throw OSStatus{kFileError_InvalidFile};
+      if (chunk->id != kData) break;
+      isWhole = false;
+    }
+    chunk->size = ChunkInfo::kHeaderSize + std::min(dataSize, present);
+    mChunks.push_back(*chunk);
+    position = chunk->End();
+  }
+  mIsOptimized = mChunks.back().id == kData;
+  return isWhole;
+}
+
+void WAVEAudioFile::ParseFormat() {
+  const std::vector<UInt8> chunk = ReadFormatChunk();
+  const auto format = WAVEFormatChunkExtensible::Read(chunk);
+  mFormatTag = format.formatTag;
+  mChannelMask = format.channelMask;
+  if (mFormatTag == format.kMPEG || mFormatTag == format.kMPEGLayer3) return ParseMPEGData();
+
+  AudioStreamBasicDescription description;
+  // Without a decoder there is nobody to complete a compressed format. The rest of the file can be read all the same.
+  FillDescriptionFromWAVEFormat(
+      description, NeedsWAVEMagicCookie(mFormatTag) ? MakeWAVEMagicCookie(chunk) : std::vector<UInt8>(), format);
+  SetDataFormat(description);
+  if (mFormatTag == format.kPCM) mAC3Bursts = AC3Bursts::Find(*mDataSource, mDataOffset);
+  if (mAC3Bursts) SetDataFormat(mAC3Bursts->Format());
+}
+
+/// Frames of constant size become packets. Others would need an index.
+void WAVEAudioFile::ParseMPEGData() {
+  const auto readFrame = [&](SInt64 position) {
+    const std::vector<UInt8> header = mDataSource->ReadBlock(position, sizeof(UInt32));
+    const MPEGPacketParser frame(header.data(), static_cast<UInt32>(header.size()));
+    if (!frame.IsValid()) throw OSStatus{kFileError_InvalidFile};
+    return frame.Desc();
+  };
+  const MPEGPacketDesc first = readFrame(mDataOffset);
+  const auto framesOfOneSecond = static_cast<UInt32>(first.format.sampleRate) / first.format.framesPerPacket;
+  for (UInt32 i = 1; i <= framesOfOneSecond; ++i) readFrame(mDataOffset + SInt64{i} * first.frameSize);
+  AudioStreamBasicDescription description = first.format;
+  description.bytesPerPacket = first.frameSize;
+  SetDataFormat(description);
+}
+
+std::vector<UInt8> WAVEAudioFile::ReadFormatChunk() {
+  constexpr UInt64 kLargestSize = 18 + UINT16_MAX;
+  const ChunkInfo* chunk = GetChunkByID(kFormat);
+  if (!chunk) throw OSStatus{kFileError_InvalidFile};
+  return mDataSource->ReadBlock(chunk->DataOffset(), std::min(chunk->DataSize(), kLargestSize));
+}
+
+void WAVEAudioFile::InitializeDataSource(const AudioStreamBasicDescription& format, UInt32) {
+  const auto chunk = MakeWAVEFormatChunk(format, 0);
+  mFormatTag = chunk->formatTag;
+  WriteNewFile(kWAVE, std::array{NewChunk{kFormat, chunk->Write()}});
+}
+
+void WAVEAudioFile::WriteFormat(const AudioStreamBasicDescription& format, UInt32 channelMask) {
+  const auto chunk = MakeWAVEFormatChunk(format, channelMask);
+  if (!chunk) throw OSStatus{kFileError_UnsupportedDataFormat};
+  WriteFormatChunk(kFormat, chunk->Write());
+  mFormatTag = chunk->formatTag;
+  mChannelMask = channelMask;
+}
+
+void WAVEAudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
+  CheckDataFormat(format);
+  const bool hasSameChannels = format.channelsPerFrame == mDataFormat.channelsPerFrame;
+  WriteFormat(format, hasSameChannels ? mChannelMask : 0);
+  SetDataFormat(format);
+}
+
+AudioFileValueInfo WAVEAudioFile::GetMagicCookieDataSize() {
+  if (mAC3Bursts) return {kAC3CookieSize, false};
+  if (!NeedsWAVEMagicCookie(mFormatTag)) return ChunkyAudioFile::GetMagicCookieDataSize();
+  return {static_cast<UInt32>(MakeWAVEMagicCookie(ReadFormatChunk()).size()), false};
+}
+
+void WAVEAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
+  if (mAC3Bursts) return mAC3Bursts->GetMagicCookie(ioSize, outData);
+  if (!NeedsWAVEMagicCookie(mFormatTag)) throw OSStatus{kFileError_BadPropertySize};
+  const std::vector<UInt8> cookie = MakeWAVEMagicCookie(ReadFormatChunk());
+  if (ioSize < cookie.size()) throw OSStatus{kFileError_BadPropertySize};
+  ioSize = static_cast<UInt32>(cookie.size());
+  std::ranges::copy(cookie, static_cast<UInt8*>(outData));
+}
+
+AudioFileValueInfo WAVEAudioFile::GetChannelLayoutSize() {
+  if (!mAC3Bursts && mChannelMask == 0) throw OSStatus{kFileError_InvalidChunk};
+  return {sizeof(AudioChannelLayout), true};
+}
+
+void WAVEAudioFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
+  if (mAC3Bursts) return mAC3Bursts->GetChannelLayout(ioSize, outLayout);
+  if (ioSize < sizeof(AudioChannelLayout)) throw OSStatus{kFileError_BadPropertySize};
+  if (mChannelMask == 0) throw OSStatus{kFileError_InvalidChunk};
+  AudioChannelLayout layout{};
+  layout.layoutTag = AudioFormatProperty_LayoutTagForBitmap(mChannelMask);
+  layout.channelBitmap = mChannelMask;
+  ioSize = sizeof layout;
+  std::memcpy(outLayout, &layout, ioSize);
+}
+
+void WAVEAudioFile::SetChannelLayout(UInt32 size, const void* layoutBytes) {
+  if (!IsWholeChannelLayout(layoutBytes, size)) throw OSStatus{kFileError_BadPropertySize};
+  const auto& layout = *static_cast<const AudioChannelLayout*>(layoutBytes);
+  const UInt32 channels = AudioFormatProperty_NumberOfChannelsForLayout(layout);
+  const UInt32 bitmap = layout.layoutTag == kChannelLayoutTag_UseBitmap
+                            ? layout.channelBitmap
+                            : AudioFormatProperty_BitmapForLayoutTag(layout.layoutTag);
+  if (channels != mDataFormat.channelsPerFrame || static_cast<UInt32>(std::popcount(bitmap)) != channels) {
+    throw OSStatus{kParameterError};
+  }
+  WriteFormat(mDataFormat, bitmap);
+}
+
+AudioFileValueInfo WAVEAudioFile::GetMarkerListSize() {
+  const ChunkInfo* cue = GetChunkByID(kCue);
+  if (!cue || cue->DataSize() < sizeof(UInt32)) return {0, true};
+  const std::vector<UInt8> count = mDataSource->ReadBlock(cue->DataOffset(), sizeof(UInt32));
+  const UInt64 present = (cue->DataSize() - sizeof(UInt32)) / kCuePointSize;
+  return {MarkerListSize(std::min<UInt64>(ByteReader(count).Le32(), present)), true};
+}
+
+void WAVEAudioFile::GetMarkerList(UInt32& ioSize, void* outList) {
+  const ChunkInfo* cue = GetChunkByID(kCue);
+  if (!cue) {
+    ioSize = 0;
+    return;
+  }
+  const std::vector<UInt8> cuePoints = ReadChunkData(*cue);
+  const std::vector<UInt8> associatedData = GetListChunkData(kAssociatedData);
+  const std::map<UInt32, QLRef> names = ReadCueNames(ReadList(associatedData));
+  ByteReader reader(cuePoints);
+  const UInt32 count = reader.Le32();
+  const UInt64 present = reader.Remaining() / kCuePointSize;
+  for (AudioFileMarker& marker : StartMarkerList(outList, ioSize, std::min<UInt64>(count, present))) {
+    ByteReader point = reader.Sub(kCuePointSize);
+    const UInt32 cueID = point.Le32();
+    point.Seek(kCuePointSize - sizeof(UInt32));
+    marker.framePosition = static_cast<SInt32>(point.Le32());
+    marker.markerID = static_cast<SInt32>(cueID);
+    if (const auto name = names.find(cueID); name != names.end()) marker.name = QLRef(name->second).Release();
+  }
+}
+
+void WAVEAudioFile::SetMarkerList(UInt32 size, const void* list) {
+  constexpr size_t kLongestName = 1024;
+  const std::span<const AudioFileMarker> markers = MarkersOfList(list, size);
+  ByteWriter cuePoints;
+  std::map<UInt32, std::string> names;
+  cuePoints.Le32(static_cast<UInt32>(markers.size()));
+  for (const AudioFileMarker& marker : markers) {
+    const auto cueID = static_cast<UInt32>(marker.markerID);
+    const auto position = static_cast<UInt32>(SaturateTo<SInt32>(marker.framePosition));
+    cuePoints.Le32(cueID);
+    cuePoints.Le32(position);
+    cuePoints.Be32(kData);
+    cuePoints.Zeros(2 * sizeof(UInt32));  // starts of chunk and block
+    cuePoints.Le32(position);
+    char name[kLongestName];
+    if (marker.name && QLStringGetCString(marker.name, name, sizeof name, kTextEncoding)) names[cueID] = name;
+  }
+  AddUniqueChunk(kCue, cuePoints.Span());
+  if (names.empty()) return;
+  const std::vector<UInt8> associatedData = GetListChunkData(kAssociatedData);
+  SetListChunkData(kAssociatedData, WriteCueNames(names, ReadList(associatedData)));
+}
+
+UInt32 WAVEAudioFile::FindListChunk(OSType formType) {
+  UInt32 index = 0;
+  for (const ChunkInfo& chunk : mChunks) {
+    if (chunk.id != kList) continue;
+    UInt8 form[sizeof formType];
+    if (chunk.DataSize() >= sizeof form && mDataSource->ReadBytes(chunk.DataOffset(), form) == sizeof form &&
+        LoadBig<OSType>(form) == formType) {
+      break;
+    }
+    ++index;
+  }
+  return index;
+}
+
+std::vector<UInt8> WAVEAudioFile::GetListChunkData(OSType formType) {
+  const ChunkInfo* list = GetChunkByID(kList, FindListChunk(formType));
+  if (!list) return {};
+  const UInt64 size = list->DataSize() - sizeof formType;
+  std::vector<UInt8> data = mDataSource->ReadBlock(list->DataOffset() + sizeof formType, size);
+  if (data.size() < size) throw OSStatus{-1};
+  return data;
+}
+
+void WAVEAudioFile::SetListChunkData(OSType formType, ByteSpan data) {
+  ByteWriter list;
+  list.Be32(formType);
+  list.Bytes(data);
+  SetUserData(kList, FindListChunk(formType), static_cast<UInt32>(list.Size()), list.Data());
+}
+
+void WAVEAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {
+  struct InfoText {
+    OSType id;
+    const char* key;
+  };
+  constexpr InfoText kInfoTexts[] = {
+      {FourCC("ICOP"), InfoDictionaryKeys::sAFDictionary_Copyright},
+      {FourCC("INAM"), InfoDictionaryKeys::sAFDictionary_Title},
+      {FourCC("IART"), InfoDictionaryKeys::sAFDictionary_Artist},
+      {FourCC("ICMT"), InfoDictionaryKeys::sAFDictionary_Comments},
+      {FourCC("IGNR"), InfoDictionaryKeys::sAFDictionary_Genre},
+      {FourCC("ISFT"), InfoDictionaryKeys::sAFDictionary_EncodingApplication},
+  };
+  const std::vector<UInt8> list = GetListChunkData(kInfo);
+  const std::vector<ListItem> items = ReadList(list);
+  for (const auto& [id, key] : kInfoTexts) {
+    const auto item = std::ranges::find(items, id, &ListItem::id);
+    if (item != items.end()) dictionary.AddString(key, CopyFileText(item->data, kTextEncoding));
+  }
+  ChunkyAudioFile::GetInfoDictionary(dictionary);
+}
+
+constexpr const char* kExtensions[] = {"wav"};
+constexpr const char* kTypeIdentifiers[] = {"public.wave-audio"};
+constexpr const char* kMIMETypes[] = {"audio/wav", "audio/wave", "audio/x-wav"};
+constexpr UInt32 kKTCCodes[] = {kWAVE, FourCC(".WAV"), kRF64};
+
+}  // namespace
+
+WAVEAudioFormat::WAVEAudioFormat(OSType fileType)
+    : AudioFileFormat(fileType, {"WAVE", kExtensions, kTypeIdentifiers, kMIMETypes, kKTCCodes}) {}
+
+AudioFileFormat::Match WAVEAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
+  if (data.size() < kContainerHeaderSize) return Match::kNo;
+  const auto id = LoadBig<OSType>(data.data());
+  const auto formType = LoadBig<OSType>(data.data() + ChunkInfo::kHeaderSize);
+  return (id == kRIFF || id == kRF64) && formType == kWAVE ? Match::kYes : Match::kNo;
+}
+
+std::vector<UInt32> WAVEAudioFormat::GetAvailableFormatIDs() const {
+  return {FourCC("lpcm"), FourCC("ulaw"), FourCC("alaw")};
+}
+
+std::vector<AudioStreamBasicDescription> WAVEAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
+  constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
+  constexpr UInt32 kFloat = kStreamFormat_Float | kStreamFormat_Packed;
+  switch (formatID) {
+    case FourCC("lpcm"):
+      return {LinearPCMToList(kStreamFormat_Packed, 8),
+              LinearPCMToList(kInteger, 16),
+              LinearPCMToList(kInteger, 24),
+              LinearPCMToList(kInteger, 32),
+              LinearPCMToList(kFloat, 32),
+              LinearPCMToList(kFloat, 64)};
+    case FourCC("alaw"):
+    case FourCC("ulaw"):
+      return {CompressedFormatToList(formatID)};
+    default:
+      return {};
+  }
+}
+
+std::unique_ptr<AudioFileObject> WAVEAudioFormat::New() const { return std::make_unique<WAVEAudioFile>(FileType()); }

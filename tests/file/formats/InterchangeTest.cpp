@@ -1,0 +1,145 @@
+#include <gtest/gtest.h>
+
+#include "support/AudioFiles.h"
+#include "support/Files.h"
+
+// Files of linear PCM and companded samples, ours and other programs'.
+
+namespace {
+
+constexpr UInt32 kLittle = kStreamFormat_SignedInteger | kStreamFormat_Packed;
+constexpr UInt32 kLittleFloat = kStreamFormat_Float | kStreamFormat_Packed;
+constexpr UInt32 kBig = kLittle | kStreamFormat_BigEndian;
+constexpr UInt32 kBigFloat = kLittleFloat | kStreamFormat_BigEndian;
+
+AudioStreamBasicDescription Companded(UInt32 formatID, Float64 sampleRate, UInt32 channels) {
+  AudioStreamBasicDescription format = LinearPCM(sampleRate, channels, 8, 0);
+  format.formatID = formatID;
+  return format;
+}
+
+/// The audio data as another program finds it in the file.
+std::vector<UInt8> AudioDataOf(const std::string& path) {
+  RunTool("ffmpeg -v error -y -i " + path + " -map 0:a -c copy -f data " + path + ".raw");
+  return ReadWholeFile(path + ".raw");
+}
+
+TEST(OtherPrograms, ReadOurFiles) {
+  struct Case {
+    OSType fileType;
+    const char* extension;
+    AudioStreamBasicDescription format;
+    const char* codec;
+  };
+  const TemporaryFolder folder;
+  const std::vector<UInt8> audio = NoiseBytes(24'000);
+  for (const Case& test : {
+           Case{kFileType_NeXT, "au", Companded(FourCC("ulaw"), 8000, 2), "pcm_mulaw"},
+           Case{kFileType_NeXT, "au", LinearPCM(44100, 1, 8, kBig), "pcm_s8"},
+           Case{kFileType_NeXT, "au", LinearPCM(44100, 2, 16, kBig), "pcm_s16be"},
+           Case{kFileType_NeXT, "au", LinearPCM(48000, 2, 24, kBig), "pcm_s24be"},
+           Case{kFileType_NeXT, "au", LinearPCM(96000, 1, 32, kBig), "pcm_s32be"},
+           Case{kFileType_NeXT, "au", LinearPCM(44100, 2, 32, kBigFloat), "pcm_f32be"},
+           Case{kFileType_NeXT, "au", LinearPCM(44100, 1, 64, kBigFloat), "pcm_f64be"},
+           Case{kFileType_AIFF, "aiff", LinearPCM(11025, 1, 8, kBig), "pcm_s8"},
+           Case{kFileType_AIFF, "aiff", LinearPCM(44100, 2, 16, kBig), "pcm_s16be"},
+           Case{kFileType_AIFF, "aiff", LinearPCM(48000, 2, 24, kBig), "pcm_s24be"},
+           Case{kFileType_AIFF, "aiff", LinearPCM(192000, 6, 32, kBig), "pcm_s32be"},
+           Case{kFileType_AIFC, "aifc", Companded(FourCC("ulaw"), 8000, 2), "pcm_mulaw"},
+           Case{kFileType_AIFC, "aifc", Companded(FourCC("alaw"), 8000, 1), "pcm_alaw"},
+           Case{kFileType_AIFC, "aifc", LinearPCM(44100, 1, 8, kStreamFormat_Packed), "pcm_u8"},
+           Case{kFileType_AIFC, "aifc", LinearPCM(44100, 2, 16, kBig), "pcm_s16be"},
+           Case{kFileType_AIFC, "aifc", LinearPCM(44100, 2, 24, kBig), "pcm_s24be"},
+           Case{kFileType_AIFC, "aifc", LinearPCM(44100, 2, 32, kBig), "pcm_s32be"},
+           Case{kFileType_AIFC, "aifc", LinearPCM(44100, 2, 32, kBigFloat), "pcm_f32be"},
+           Case{kFileType_AIFC, "aifc", LinearPCM(44100, 1, 64, kBigFloat), "pcm_f64be"},
+           Case{kFileType_WAVE, "wav", Companded(FourCC("ulaw"), 8000, 2), "pcm_mulaw"},
+           Case{kFileType_WAVE, "wav", Companded(FourCC("alaw"), 8000, 1), "pcm_alaw"},
+           Case{kFileType_WAVE, "wav", LinearPCM(11025, 1, 8, kStreamFormat_Packed), "pcm_u8"},
+           Case{kFileType_WAVE, "wav", LinearPCM(44100, 2, 16, kLittle), "pcm_s16le"},
+           Case{kFileType_WAVE, "wav", LinearPCM(48000, 2, 24, kLittle), "pcm_s24le"},
+           Case{kFileType_WAVE, "wav", LinearPCM(192000, 6, 32, kLittle), "pcm_s32le"},
+           Case{kFileType_WAVE, "wav", LinearPCM(44100, 2, 32, kLittleFloat), "pcm_f32le"},
+           Case{kFileType_WAVE, "wav", LinearPCM(44100, 1, 64, kLittleFloat), "pcm_f64le"},
+       }) {
+    SCOPED_TRACE(std::string(test.extension) + " " + test.codec);
+    const std::string path = folder / "ours." + test.extension;
+    OpenFile file = OpenFile::Create(path, test.fileType, test.format, kNewFile_EraseExisting);
+    const auto packets = static_cast<UInt32>(audio.size() / test.format.bytesPerPacket);
+    ASSERT_EQ(file.WritePackets(0, packets, audio), kNoError);
+    ASSERT_EQ(file.Close(), kNoError);
+
+    EXPECT_EQ(RunTool("ffprobe -v error -show_entries stream=codec_name,sample_rate,channels -of csv=p=0 " + path),
+              std::string(test.codec) + "," + std::to_string(static_cast<int>(test.format.sampleRate)) + "," +
+                  std::to_string(test.format.channelsPerFrame) + "\n");
+    EXPECT_EQ(AudioDataOf(path), audio);
+    // libsndfile, as floats.
+    EXPECT_EQ(RunTool("sox -V1 -t sndfile " + path + " -t f32 - | wc -c"),
+              std::to_string(packets * test.format.channelsPerFrame * 4) + "\n");
+
+    const OpenFile again = OpenFile::Read(path);
+    EXPECT_EQ(again.Get<SInt64>(kFileProperty_NumberPackets), packets);
+    EXPECT_EQ(again.ReadPackets(), audio);
+  }
+}
+
+TEST(OtherPrograms, WriteWhatWeReadAndEdit) {
+  struct Case {
+    const char* extension;
+    const char* command;  // writes $FILE
+    AudioStreamBasicDescription format;
+    OSStatus edit = kNoError;
+  };
+  const TemporaryFolder folder;
+  for (const Case& test : {
+           Case{"wav", "sox -n -r 8000 -c 1 -b 8 $FILE synth 1001s sine 440",
+                LinearPCM(8000, 1, 8, kStreamFormat_Packed)},
+           Case{"wav", "sox -n -r 44100 -c 2 -b 16 $FILE synth 0.1 sine 440", LinearPCM(44100, 2, 16, kLittle)},
+           Case{"wav", "sox -n -r 48000 -c 2 -b 24 $FILE synth 0.1 sine 440", LinearPCM(48000, 2, 24, kLittle)},
+           Case{"wav", "sox -n -r 48000 -c 6 -b 32 $FILE synth 0.1 sine 440", LinearPCM(48000, 6, 32, kLittle)},
+           Case{"wav", "sox -n -c 1 -e float -b 32 $FILE synth 0.1 sine 440", LinearPCM(48000, 1, 32, kLittleFloat)},
+           Case{"wav", "sox -n -r 8000 -c 1 -e a-law $FILE synth 0.1 sine 440", Companded(FourCC("alaw"), 8000, 1)},
+           Case{"wav", "sox -n -r 8000 -c 2 -e u-law $FILE synth 0.1 sine 440", Companded(FourCC("ulaw"), 8000, 2)},
+           Case{"wav", "ffmpeg -f lavfi -i sine=d=0.1 -c:a pcm_f64le $FILE", LinearPCM(44100, 1, 64, kLittleFloat)},
+           Case{"aiff", "sox -n -r 8000 -c 1 -b 8 $FILE synth 1001s sine 440", LinearPCM(8000, 1, 8, kBig)},
+           Case{"aiff", "sox -n -r 44100 -c 2 -b 16 $FILE synth 0.1 sine 440", LinearPCM(44100, 2, 16, kBig)},
+           Case{"aiff", "sox -n -r 44100 -c 2 -b 24 $FILE synth 0.1 sine 440", LinearPCM(44100, 2, 24, kBig)},
+           Case{"aifc", "sox -n -c 1 -e float -b 32 $FILE synth 0.1 sine 440", LinearPCM(48000, 1, 32, kBigFloat)},
+           Case{"aiff", "ffmpeg -f lavfi -i sine=d=0.1 -c:a pcm_alaw $FILE", Companded(FourCC("alaw"), 44100, 1)},
+           Case{"aiff", "ffmpeg -f lavfi -i sine=d=0.1 -c:a pcm_s16le $FILE", LinearPCM(44100, 1, 16, kLittle),
+                kFileError_Permissions},
+           Case{"aiff", "sox -n -b 16 -t aiff - synth 0.1 sine 440 | cat > $FILE", LinearPCM(48000, 1, 16, kBig)},
+           Case{"wav", "ffmpeg -f lavfi -i sine=d=0.1 -rf64 always $FILE", LinearPCM(44100, 1, 16, kLittle),
+                kFileError_Permissions},
+           Case{"wav", "ffmpeg -f lavfi -i sine=d=0.1 -f wav - | cat > $FILE", LinearPCM(44100, 1, 16, kLittle),
+                kFileError_InvalidFile},
+           Case{"wav", "sox -n -b 16 -t wav - synth 0.1 sine 440 | cat > $FILE", LinearPCM(48000, 1, 16, kLittle),
+                kFileError_InvalidFile},
+       }) {
+    SCOPED_TRACE(test.command);
+    const std::string path = folder / "theirs." + test.extension;
+    std::filesystem::remove(path);
+    RunTool("FILE=" + path + "\n" + test.command);
+    const std::vector<UInt8> audio = AudioDataOf(path);
+    {
+      const OpenFile file = OpenFile::Read(path);
+      const auto format = file.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat);
+      EXPECT_EQ(std::memcmp(&format, &test.format, sizeof format), 0);
+      EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberBytes), audio.size());
+      EXPECT_EQ(file.ReadPackets(), audio);
+    }
+
+    const std::vector<UInt8> note = NoiseBytes(5001);
+    try {
+      OpenFile file = OpenFile::Edit(path);
+      EXPECT_EQ(AudioFileSetUserData(file, FourCC("note"), 0, note.size(), note.data()), kNoError);
+      EXPECT_EQ(file.Close(), kNoError);
+      EXPECT_EQ(test.edit, kNoError);
+    } catch (OSStatus status) {
+      EXPECT_EQ(status, test.edit);
+    }
+    EXPECT_EQ(AudioDataOf(path), audio);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,202 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "support/AudioFiles.h"
+#include "support/Files.h"
+#include "utility/ByteWriter.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
+
+/// A chunk whose size may lie.
+std::vector<UInt8> Chunk(const char* id, ByteSpan data, std::optional<UInt32> size = {}) {
+  ByteWriter chunk;
+  chunk.Bytes(id, 4);
+  chunk.Le32(size.value_or(static_cast<UInt32>(data.size())));
+  chunk.Bytes(data);
+  chunk.Zeros(data.size() % 2);
+  return chunk.Release();
+}
+
+std::vector<UInt8> Format(UInt16 tag, UInt32 sampleRate, UInt16 channels, UInt16 bits, ByteSpan more = {}) {
+  ByteWriter format;
+  format.Le16(tag);
+  format.Le16(channels);
+  format.Le32(sampleRate);
+  format.Le32(0);
+  format.Le16(static_cast<UInt16>(channels * bits / 8));
+  format.Le16(bits);
+  format.Bytes(more);
+  return Chunk("fmt ", format.Span());
+}
+
+MemoryFile Wave(std::initializer_list<std::vector<UInt8>> chunks, const char* container = "RIFF") {
+  ByteWriter file;
+  file.Bytes(container, 4);
+  file.Le32(0);
+  file.Bytes("WAVE", 4);
+  for (const std::vector<UInt8>& chunk : chunks) file.Bytes(chunk);
+  return MemoryFile(file.Release());
+}
+
+std::vector<UInt8> Bytes(std::string_view text) { return {text.begin(), text.end()}; }
+
+TEST(WAVEAudioFile, ReadsWhatIsThere) {
+  const std::vector<UInt8> stereo = Format(1, 44100, 2, 16);
+  ByteWriter sizes;
+  sizes.Le64(0);
+  sizes.Le64(UINT64_MAX);
+  sizes.Zeros(12);
+  struct Case {
+    const char* what;
+    MemoryFile content;
+    OSStatus status;
+    SInt64 bytes = 0;
+    Float64 sampleRate = 44100;
+  };
+  for (Case& test : std::vector<Case>{
+           {"a recording that was cut off", Wave({stereo, Chunk("data", NoiseBytes(1002), 1'000'000)}), kNoError, 1000},
+           {"one with packets of 6 bytes", Wave({Format(1, 44100, 2, 24), Chunk("data", NoiseBytes(1003), 1'000'000)}),
+            kNoError, 1002},
+           {"one whose format comes last", Wave({Chunk("data", NoiseBytes(40)), stereo}), kNoError, 40},
+           {"a large file with an endless size",
+            Wave({Chunk("ds64", sizes.Span()), stereo, Chunk("data", NoiseBytes(40))}, "RF64"), kNoError, 40},
+           {"a rate with its sign spread", Wave({Format(1, 0xFFFFAC44, 2, 16), Chunk("data", NoiseBytes(40))}),
+            kNoError, 40},
+           {"a chunk behind the audio data that was cut off",
+            Wave({stereo, Chunk("data", NoiseBytes(40)), Chunk("LIST", NoiseBytes(4), 90)}), kNoError, 40},
+           {"no audio data", Wave({stereo}), kFileError_InvalidFile},
+           {"no format", Wave({Chunk("data", NoiseBytes(40))}), kFileError_InvalidFile},
+           {"an unknown format", Wave({Format(0x161, 44100, 2, 16), Chunk("data", NoiseBytes(40))}),
+            kFileError_UnsupportedDataFormat},
+           {"an unknown kind of extension", Wave({Format(0xFFFE, 44100, 2, 16, NoiseBytes(24)), Chunk("data", {})}),
+            kFileError_UnsupportedDataFormat},
+           {"MPEG audio without frames", Wave({Format(0x55, 44100, 2, 0), Chunk("data", NoiseBytes(40))}),
+            kFileError_InvalidFile},
+       }) {
+    SCOPED_TRACE(test.what);
+    try {
+      const OpenFile file = test.content.Read();
+      EXPECT_EQ(test.status, kNoError);
+      EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberBytes), test.bytes);
+      EXPECT_EQ(file.ReadPackets().size(), test.bytes);
+      EXPECT_EQ(file.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).sampleRate, 44100);
+    } catch (OSStatus status) {
+      EXPECT_EQ(status, test.status);
+    }
+  }
+}
+
+TEST(WAVEAudioFile, DoesNotEditWhatItCouldDamage) {
+  const std::vector<UInt8> format = Format(1, 44100, 2, 16);
+  MemoryFile growing = Wave({format, Chunk("data", NoiseBytes(40), 50)});
+  MemoryFile large = Wave({Chunk("ds64", NoiseBytes(28)), format, Chunk("data", NoiseBytes(40))}, "RF64");
+  EXPECT_THROW(growing.Edit(), OSStatus);
+  EXPECT_THROW(large.Edit(), OSStatus);
+}
+
+TEST(WAVEAudioFile, LeavesTheOldFileWhenItCannotWriteTheNewOne) {
+  AudioStreamBasicDescription layer3 = LinearPCM(44100, 2, 16, kInteger);
+  layer3.formatID = FourCC(".mp3");
+  for (const AudioStreamBasicDescription& format : {
+           layer3,
+           LinearPCM(44100, 2, 16, kInteger | kStreamFormat_BigEndian),
+           LinearPCM(44100, 40'000, 16, kInteger),
+           AudioStreamBasicDescription{44100, FourCC("lpcm"), kInteger, 4, 1, 4, 1, 24, 0},
+       }) {
+    MemoryFile file(NoiseBytes(10));
+    EXPECT_THROW(file.Create(kFileType_WAVE, format), OSStatus);
+    EXPECT_EQ(file.bytes, NoiseBytes(10));
+  }
+}
+
+TEST(WAVEAudioFile, KeepsMarkersAndOtherTexts) {
+  const std::vector<UInt8> audio = NoiseBytes(40);
+  MemoryFile content = Wave({Format(1, 44100, 2, 16), Chunk("data", audio),
+                             Chunk("LIST", Bytes("adtlltxt\3\0\0\0abc\0labl\7\0\0\0\1\0\0\0old"s)),
+                             // The writer did not pad the first text.
+                             Chunk("LIST", Bytes("INFOIART\3\0\0\0AbaINAM\5\0\0\0S\xF6ng\0"s))});
+  const std::vector<Marker> markers = {{1, 9, "new"}, {-7, 3, ""}, {3, 0, "Größe"}};
+  {
+    OpenFile file = content.Edit();
+    EXPECT_TRUE(GetMarkers(file).empty());
+    EXPECT_EQ(SetMarkers(file, markers), kNoError);
+    EXPECT_EQ(file.Close(), kNoError);
+  }
+  const OpenFile file = content.Read();
+  EXPECT_EQ(GetMarkers(file), markers);
+  EXPECT_EQ(GetInfo(file), (std::map<std::string, std::string>{
+                               {"approximate duration in seconds", "0"}, {"artist", "Aba"}, {"title", "Söng"}}));
+  EXPECT_EQ(file.ReadPackets(), audio);
+  EXPECT_NE(std::ranges::search(content.bytes, "ltxt\3\0\0\0abc"s).size(), 0);
+
+  AudioFileMarkerList roomForOne;
+  UInt32 size = sizeof roomForOne;
+  EXPECT_EQ(AudioFileGetProperty(file, kFileProperty_MarkerList, &size, &roomForOne), kNoError);
+  EXPECT_EQ(roomForOne.numberMarkers, 1);
+  QLRelease(roomForOne.markers[0].name);
+}
+
+TEST(WAVEAudioFile, TellsOtherProgramsTheSpeakers) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "surround.wav";
+  OpenFile file = OpenFile::Create(path, kFileType_WAVE, LinearPCM(48000, 6, 16, kInteger));
+  ASSERT_EQ(file.WritePackets(0, 100, NoiseBytes(1200)), kNoError);
+  AudioChannelLayout layout{kChannelLayoutTag_Stereo, 0, 0, {}};
+  EXPECT_EQ(file.Set(kFileProperty_ChannelLayout, layout), kParameterError);
+  layout = {kChannelLayoutTag_UseBitmap, 0x3F, 0, {}};
+  EXPECT_EQ(file.Set(kFileProperty_ChannelLayout, layout), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(RunTool("ffprobe -v error -show_entries stream=channel_layout -of csv=p=0 " + path), "5.1\n");
+  const OpenFile again = OpenFile::Read(path);
+  EXPECT_EQ(again.Get<AudioChannelLayout>(kFileProperty_ChannelLayout).channelBitmap, 0x3F);
+  EXPECT_EQ(again.ReadPackets(), NoiseBytes(1200));
+}
+
+TEST(WAVEAudioFile, FindsCompressedAudio) {
+  struct Case {
+    const char* command;
+    UInt32 formatID;
+    UInt32 packetSize;
+    size_t cookieSize;
+  };
+  const TemporaryFolder folder;
+  const std::string path = folder / "compressed.wav";
+  for (const Case& test : {
+           Case{"ffmpeg -v error -y -f lavfi -i sine=r=48000:d=2 -c:a libmp3lame -b:a 128k -write_xing 0 $FILE\n"
+                "ffmpeg -v error -y -i $FILE -map 0:a -c copy -f data $FILE.raw",
+                FourCC(".mp3"), 384, 0},
+           Case{"ffmpeg -v error -y -f lavfi -i sine=r=48000:d=1 -ac 2 -c:a ac3 -f spdif $FILE.raw\n"
+                "sox -r 48000 -c 2 -b 16 -e signed -t raw $FILE.raw $FILE",
+                FourCC("cac3"), 6144, 11},
+       }) {
+    SCOPED_TRACE(test.command);
+    RunTool("FILE=" + path + "\n" + test.command);
+    const OpenFile file = OpenFile::Read(path);
+    const auto format = file.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat);
+    EXPECT_EQ(format.formatID, test.formatID);
+    EXPECT_EQ(format.sampleRate, 48000);
+    EXPECT_EQ(format.bytesPerPacket, test.packetSize);
+    EXPECT_EQ(file.ReadPackets(), ReadWholeFile(path + ".raw"));
+    if (test.cookieSize) {
+      EXPECT_EQ(file.GetBytes(kFileProperty_MagicCookie).size(), test.cookieSize);
+    }
+  }
+}
+
+TEST(WAVEAudioFile, SurvivesDamage) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "good.wav";
+  OpenFile file = OpenFile::Create(path, kFileType_WAVE, LinearPCM(44100, 2, 16, kInteger), kNewFile_NoPageAlignment);
+  ASSERT_EQ(SetMarkers(file, {{1, 9, "one"}, {2, 20, "two"}}), kNoError);
+  ASSERT_EQ(file.Set(kFileProperty_ChannelLayout, AudioChannelLayout{kChannelLayoutTag_Stereo, 0, 0, {}}), kNoError);
+  ASSERT_EQ(file.WritePackets(0, 100, NoiseBytes(400)), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  ReadDamagedCopies(path);
+}
+
+}  // namespace
