@@ -1,6 +1,5 @@
 #include "file/stream/AC3AudioStream.h"
 
-#include "Sonorix/AudioFormat.h"
 #include "file/formats/AC3Header.h"
 #include "file/id3/ID3TagBase.h"
 
@@ -12,12 +11,3 @@ bool AC3AudioStream::ReadHeader(ByteSpan bytes, Frame& frame) {
 }
 
 UInt32 AC3AudioStream::GetTagSize(ByteSpan bytes) const { return ID3Size(bytes); }
-
-OSStatus AC3AudioStream::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) {
-  const auto& header = Stream().PackedCodecHeader();
-  if (propertyID != kFileProperty_DataFormat || header.empty())
-    return FrameStream::GetProperty(propertyID, ioSize, outData);
-  const OSStatus status = AudioFormatGetProperty(kFormatProperty_FormatFromPackedHeader,
-                                                 static_cast<UInt32>(header.size()), header.data(), &ioSize, outData);
-  return ioSize == sizeof(AudioStreamBasicDescription) ? status : OSStatus{kFileStreamError_BadPropertySize};
-}

@@ -8,8 +8,6 @@ class AC3AudioStream final : public FrameStream {
   AC3AudioStream(AudioFileStreamWrapper& stream, OSType fileType)
       : FrameStream(stream, fileType, {.headerSize = 10, .followers = 2, .canChangeFormat = true}) {}
 
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) override;
-
  private:
   bool ReadHeader(ByteSpan bytes, Frame& frame) override;
   UInt32 GetTagSize(ByteSpan bytes) const override;

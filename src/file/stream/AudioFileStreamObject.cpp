@@ -54,6 +54,7 @@ void AudioFileStreamObject::Parse() {
   }
   try {
     if (mStep == Step::kHeader && ParseHeader()) mStep = Step::kPackets;
+    if (mStream.HasNextParser()) return;
     if (mStep == Step::kPackets && GeneratePackets()) End();
   } catch (OSStatus status) {
     mIsInvalid = status == kFileStreamError_InvalidFile;
@@ -83,7 +84,7 @@ std::optional<AudioFileStreamObject::PacketInfo> AudioFileStreamObject::GetPacke
 bool AudioFileStreamObject::GeneratePackets() {
   while (true) {
     const auto packet = GetPacketInfo(mCurrentPacket);
-    if (!packet || (mNumBytes >= 0 && packet->offset + packet->size > mNumBytes)) return true;
+    if (!packet || (GetDataEnd() >= 0 && packet->offset + packet->size > GetDataEnd())) return true;
 
     const SInt64 distance = mDataOffset + packet->offset - Input().Position();
     if (distance < 0) throw OSStatus{kFileStreamError_NotOptimized};
@@ -97,7 +98,7 @@ bool AudioFileStreamObject::GeneratePackets() {
 
 /// The first packet and those behind it that lie whole in the available bytes.
 AudioFileStreamObject::Batch AudioFileStreamObject::CollectPackets(const PacketInfo& first, size_t available) {
-  if (mNumBytes >= 0) available = std::min<size_t>(available, mNumBytes - first.offset);
+  if (GetDataEnd() >= 0) available = std::min<size_t>(available, GetDataEnd() - first.offset);
   if (const UInt32 size = mDataFormat.bytesPerPacket) {
     const auto packets = static_cast<UInt32>(available / size);
     return {packets * size, packets};

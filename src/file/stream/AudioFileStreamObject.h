@@ -41,7 +41,8 @@ class AudioFileStreamObject {
     UInt32 variableFrames;
   };
 
-  /// Everything up to the first audio byte. True when it is done and 'redy' was announced.
+  /// Everything up to the first audio byte. True when it is done and 'redy' was announced, or when another parser
+  /// takes over.
   virtual bool ParseHeader() = 0;
   /// Cuts the audio data into packets and delivers them. True when no more will come. The base does it for packets
   /// of one size and for those in the packet table.
@@ -50,10 +51,13 @@ class AudioFileStreamObject {
   virtual bool HandleDiscontinuity() { return false; }
   /// Nothing when there is no such packet.
   virtual std::optional<PacketInfo> GetPacketInfo(SInt64 packet) const;
+  /// Where the audio data ends, from its start; -1 when unknown. No packet beyond it is delivered.
+  virtual SInt64 GetDataEnd() const { return mNumBytes; }
   virtual OSStatus GetBitRate(UInt32& outBitRate) const;
 
   StreamInput& Input() { return mStream.Input(); }
   AudioFileStreamWrapper& Stream() const { return mStream; }
+  OSType FileType() const { return mFileType; }
 
   /// For values that were stored just before.
   void Announce(UInt32 propertyID) { mStream.CallPropertyListener(propertyID, 1); }

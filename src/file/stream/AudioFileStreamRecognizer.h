@@ -12,5 +12,4 @@ class AudioFileStreamRecognizer final : public AudioFileStreamObject {
 
  private:
   bool ParseHeader() override;
-  bool GeneratePackets() override { return false; }
 };

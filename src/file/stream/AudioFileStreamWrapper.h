@@ -42,6 +42,7 @@ class AudioFileStreamWrapper : public TOpaqueObject<AudioFileStreamID, AudioFile
   OSType FileTypeHint() const { return mFileTypeHint; }
   /// The parser that takes over once the present one returns.
   void SetNextParser(std::unique_ptr<AudioFileStreamObject> parser);
+  bool HasNextParser() const { return mNextParser != nullptr; }
   /// Some properties are announced once only, whoever finds them.
   void CallPropertyListener(UInt32 propertyID, UInt32 flags);
   bool WasAnnounced(UInt32 propertyID) const;

@@ -1,5 +1,6 @@
 #include "file/stream/FrameStream.h"
 
+#include "Sonorix/AudioFormat.h"
 #include "file/id3/ID3TagBase.h"
 #include "utility/Saturate.h"
 
@@ -131,6 +132,11 @@ void FrameStream::Flush() {
   mFlushing = false;
 }
 
+OSStatus FrameStream::GetFromPackedHeader(UInt32 formatPropertyID, UInt32& ioSize, void* outData) const {
+  const std::vector<UInt8>& header = Stream().PackedCodecHeader();
+  return AudioFormatGetProperty(formatPropertyID, static_cast<UInt32>(header.size()), header.data(), &ioSize, outData);
+}
+
 OSStatus FrameStream::GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) {
   const bool isSwitch = propertyID == kFileStreamProperty_AcceptAnyFormat && mTraits.canChangeFormat;
   if (!isSwitch && propertyID != kFileStreamProperty_ID3TagOffset) {
@@ -147,6 +153,9 @@ OSStatus FrameStream::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outDa
     value = mAcceptAnyFormat;
   } else if (propertyID == kFileStreamProperty_ID3TagOffset) {
     value = static_cast<UInt32>(mTagOffset);
+  } else if (propertyID == kFileProperty_DataFormat && !Stream().PackedCodecHeader().empty()) {
+    if (ioSize != sizeof(AudioStreamBasicDescription)) return kFileStreamError_BadPropertySize;
+    return GetFromPackedHeader(kFormatProperty_FormatFromPackedHeader, ioSize, outData);
   } else {
     return AudioFileStreamObject::GetProperty(propertyID, ioSize, outData);
   }

@@ -35,6 +35,8 @@ class FrameStream : public AudioFileStreamObject {
   virtual bool ReadInformationFrame(const Frame&, ByteSpan) { return false; }
   /// Announces the format of the first frame, which is at the input's position.
   virtual void AnnounceFormat(const Frame& frame, ByteSpan bytes);
+  /// Asks format information about the codec's header that a tag brought.
+  OSStatus GetFromPackedHeader(UInt32 formatPropertyID, UInt32& ioSize, void* outData) const;
   /// Bytes of a tag in the stream to jump over after its announcement; 0 looks for frames also inside it.
   virtual UInt32 GetTagSize(ByteSpan) const { return 0; }
 

@@ -1,7 +1,11 @@
 #include "file/stream/StreamParsers.h"
 
 #include "file/stream/AC3AudioStream.h"
+#include "file/stream/ADTSAudioStream.h"
+#include "file/stream/ID3FileStream.h"
 #include "file/stream/MP3AudioStream.h"
+#include "file/stream/MP4AudioStream.h"
+#include "file/stream/NextAudioStream.h"
 
 namespace {
 
@@ -16,10 +20,12 @@ struct ParserRow {
 };
 
 constexpr ParserRow kParsers[] = {
-    {kFileType_MP1, New<MP3AudioStream>},
-    {kFileType_MP2, New<MP3AudioStream>},
-    {kFileType_MP3, New<MP3AudioStream>},
-    {kFileType_AC3, New<AC3AudioStream>},
+    {kFileType_MP1, New<MP3AudioStream>},   {kFileType_MP2, New<MP3AudioStream>},
+    {kFileType_MP3, New<MP3AudioStream>},   {kFileType_AC3, New<AC3AudioStream>},
+    {kFileType_ADTS, New<ADTSAudioStream>}, {kFileType_NeXT, New<NextAudioStream>},
+    {kFileType_MP4, New<MP4AudioStream>},   {kFileType_M4A, New<MP4AudioStream>},
+    {kFileType_3GP, New<MP4AudioStream>},   {kFileType_3GP2, New<MP4AudioStream>},
+    {FourCC("ID3 "), New<ID3FileStream>},
 };
 
 }  // namespace

@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <functional>
 #include <random>
+#include <sstream>
 #include <string>
 #include <vector>
 
 #include "Sonorix/AudioFileStream.h"
+#include "support/Files.h"
 #include "utility/ByteReader.h"
 #include "utility/Status.h"
 
@@ -78,6 +80,20 @@ class StreamClient {
   std::vector<StreamPacket> mPackets;
   std::vector<UInt32> mProperties;
 };
+
+/// The packets that libavformat finds in a file.
+inline std::vector<StreamPacket> PacketsOfFile(const std::string& path) {
+  const std::vector<UInt8> file = ReadWholeFile(path);
+  std::vector<StreamPacket> packets;
+  std::istringstream rows(
+      RunTool("ffprobe -v error -select_streams a:0 -show_entries packet=pos,size -of csv=p=0 " + path));
+  for (std::string row; std::getline(rows, row);) {
+    size_t size = 0, position = 0;
+    if (std::sscanf(row.c_str(), "%zu,%zu", &size, &position) != 2) continue;
+    packets.emplace_back(file.begin() + position, file.begin() + position + size);
+  }
+  return packets;
+}
 
 /// Cuts a file into the buffers of a client: all in one, single bytes, or pieces of random sizes.
 inline std::vector<ByteSpan> CutForClient(ByteSpan file, int way) {

@@ -1,0 +1,147 @@
+#include <numeric>
+
+#include "Quillon/QLString.h"
+
+#include "file/mp4/Recordings.h"
+#include "file/stream/StreamClient.h"
+#include "support/Damage.h"
+
+namespace {
+
+const std::string kSound = "ffmpeg -v error -y -f lavfi -i anoisesrc=d=1:r=44100:a=0.3 -ac 2 ";
+
+size_t ByteCount(const std::vector<StreamPacket>& packets) {
+  return std::accumulate(packets.begin(), packets.end(), size_t{0},
+                         [](size_t sum, const StreamPacket& packet) { return sum + packet.size(); });
+}
+
+/// All packets one behind the other, for formats whose packets others cut differently.
+Bytes Join(const std::vector<StreamPacket>& packets) {
+  Bytes bytes;
+  for (const StreamPacket& packet : packets) bytes.insert(bytes.end(), packet.begin(), packet.end());
+  return bytes;
+}
+
+struct Sample {
+  const char* name;
+  const char* options;
+  UInt32 format;
+};
+constexpr Sample kSamples[] = {
+    {"a.au", "", FourCC("lpcm")},
+    {"a.m4a", "-c:a aac -movflags +faststart", FourCC("aac ")},
+    {"lossless.m4a", "-c:a alac -movflags +faststart", FourCC("qvls")},
+    {"fragments.mp4", "-c:a aac -movflags +frag_keyframe+empty_moov+default_base_moof -frag_duration 200000",
+     FourCC("aac ")},
+    {"dolby.mp4", "-c:a ac3 -movflags +faststart", FourCC("ac-3")},
+};
+
+std::string Make(const TemporaryFolder& folder, const Sample& sample, const std::string& length = "") {
+  const std::string path = folder / sample.name;
+  RunTool(kSound + length + sample.options + " " + path);
+  Rename(path, kLosslessOfPeer, kLossless);
+  return path;
+}
+
+TEST(ContainerStream, PacketsAreTheSameHoweverTheyCome) {
+  const TemporaryFolder folder;
+  for (const Sample& sample : kSamples) {
+    SCOPED_TRACE(sample.name);
+    const std::string path = Make(folder, sample);
+    const Bytes file = ReadWholeFile(path);
+    const auto packets = ParseInEveryWay(file, 0, [&](StreamClient& client) {
+      EXPECT_EQ(client.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).formatID, sample.format);
+      EXPECT_EQ(client.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).channelsPerFrame, 2u);
+    });
+    const auto expected = PacketsOfFile(path);
+    EXPECT_TRUE(Join(packets) == Join(expected)) << ByteCount(packets) << " of " << ByteCount(expected) << " bytes";
+    EXPECT_TRUE(sample.format == FourCC("lpcm") || packets.size() == expected.size()) << packets.size();
+
+    // The same behind a tag.
+    Bytes tagged = {'I', 'D', '3', 3, 0, 0, 0, 0, 7, 0x68};
+    tagged.resize(10 + 7 * 128 + 0x68);
+    const size_t tagSize = tagged.size();
+    tagged.insert(tagged.end(), file.begin(), file.end());
+    StreamClient client;
+    EXPECT_EQ(client.Feed(tagged), 0);
+    EXPECT_TRUE(client.Packets() == packets);
+    const auto offset = client.Get<SInt64>(kFileProperty_DataOffset);
+    EXPECT_TRUE(std::equal(packets[0].begin(), packets[0].end(), tagged.begin() + offset)) << offset << " " << tagSize;
+  }
+}
+
+TEST(ContainerStream, SeeksToPackets) {
+  const TemporaryFolder folder;
+  for (const Sample& sample : {kSamples[0], kSamples[1]}) {
+    SCOPED_TRACE(sample.name);
+    const Bytes file = ReadWholeFile(Make(folder, sample));
+    StreamClient whole;
+    EXPECT_EQ(whole.Feed(file), 0);
+
+    StreamClient client;
+    SInt64 offset;
+    UInt32 flags = 99;
+    EXPECT_EQ(AudioFileStreamSeek(client.Stream(), 20, &offset, &flags), kFileStreamError_MoreDataNeeded);
+    EXPECT_EQ(client.Feed(ByteSpan(file).first(file.size() / 2)), 0);
+    const size_t before = client.Packets().size();
+    EXPECT_EQ(AudioFileStreamSeek(client.Stream(), 20, &offset, &flags), 0);
+    EXPECT_EQ(flags, 0u);
+    EXPECT_EQ(client.Feed(ByteSpan(file).subspan(client.Get<SInt64>(kFileProperty_DataOffset) + offset)), 0);
+    ASSERT_EQ(client.Packets().size(), before + whole.Packets().size() - 20);
+    EXPECT_TRUE(std::equal(whole.Packets().begin() + 20, whole.Packets().end(), client.Packets().begin() + before));
+    EXPECT_NE(AudioFileStreamSeek(client.Stream(), -1, &offset, &flags), 0);
+    EXPECT_NE(AudioFileStreamSeek(client.Stream(), INT64_MAX, &offset, &flags), 0);
+  }
+}
+
+TEST(ContainerStream, SaysWhenAFileIsNotLaidOutForIt) {
+  const TemporaryFolder folder;
+  RunTool(kSound + "-c:a aac " + folder / "late.m4a");
+  StreamClient client;
+  EXPECT_EQ(client.Feed(ReadWholeFile(folder / "late.m4a")), kFileStreamError_NotOptimized);
+
+  StreamClient nobody;
+  EXPECT_EQ(nobody.Feed(Bytes(127, 'x')), 0);
+  EXPECT_EQ(nobody.Feed(Bytes(1, 'x')), kFileStreamError_UnsupportedFileType);
+  EXPECT_EQ(nobody.Feed(Bytes(100, 'x')), 0);
+}
+
+TEST(ContainerStream, HandsOutLyricsWhileTheyPass) {
+  const TemporaryFolder folder;
+  RunTool(kSound + folder / "a.au");
+  RunTool(
+      "/usr/bin/python3 -c \"from mutagen.id3 import ID3, USLT; t = ID3(); t.add(USLT(encoding=3, lang='eng', desc='', "
+      "text='la la')); t.save('" +
+      folder / "tag" + "', v2_version=4)\"");
+  Bytes file = ReadWholeFile(folder / "tag");
+  const Bytes sound = ReadWholeFile(folder / "a.au");
+  file.insert(file.end(), sound.begin(), sound.end());
+
+  StreamClient client(0, {kFileProperty_Lyrics});
+  std::string lyrics;
+  client.onProperty = [&](UInt32 property) {
+    if (property != kFileProperty_Lyrics) return;
+    const auto text = client.Get<QLStringRef>(property);
+    char buffer[32];
+    if (QLStringGetCString(text, buffer, sizeof buffer, kQLEncoding_UTF8)) lyrics = buffer;
+    QLRelease(text);
+  };
+  for (const ByteSpan piece : CutForClient(file, 2)) EXPECT_EQ(client.Feed(piece), 0);
+  EXPECT_EQ(lyrics, "la la");
+  EXPECT_FALSE(client.Packets().empty());
+}
+
+TEST(ContainerStream, DamageEndsInAResult) {
+  const TemporaryFolder folder;
+  for (const Sample& sample : kSamples) {
+    SCOPED_TRACE(sample.name);
+    int way = 0;
+    ForDamagedCopies(ReadWholeFile(Make(folder, sample, "-t 0.1 ")), 200, [&](ByteSpan damaged) {
+      StreamClient client;
+      for (const ByteSpan piece : CutForClient(damaged, 2 + way++ % 2)) client.Feed(piece);
+      client.Flush();
+    });
+  }
+}
+
+}  // namespace
