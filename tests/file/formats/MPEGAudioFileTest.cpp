@@ -5,6 +5,7 @@
 
 #include "support/AudioFiles.h"
 #include "support/Files.h"
+#include "utility/HvQLCollections.h"
 
 namespace {
 
@@ -74,6 +75,159 @@ TEST(MPEGAudioFile, ReadsTheFilesOfAnEncoder) {
     EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberPackets), expected.size());
     expectBitRate();
   }
+}
+
+std::string InfoText(const OpenFile& file, const char* key) {
+  const QLRef info = QLRef::Adopt(file.Get<QLDictionaryRef>(kFileProperty_InfoDictionary));
+  QLStringRef text = nullptr;
+  char characters[100] = "";
+  if (HvDictionary(info).GetString(key, text))
+    QLStringGetCString(text, characters, sizeof characters, kQLEncoding_UTF8);
+  return characters;
+}
+
+TEST(MPEGAudioFile, ReadsTags) {
+  const TemporaryFolder folder;
+  const std::string path = MakeMP3(folder, "-V 3 --add-id3v2 --tt Title --ta Artist");
+  RunTool(R"(/usr/bin/python3 -c "
+from mutagen.id3 import COMM, ID3, USLT
+tag = ID3(')" +
+          path + R"(')
+tag.add(COMM(encoding=3, lang='eng', desc='', text='A comment'))
+tag.add(COMM(encoding=0, lang='eng', desc='OrbxSMPB', text=' 00000000 00000840 00000100 0000000000024000'))
+tag.add(USLT(encoding=3, lang='eng', desc='', text='La la la'))
+tag.save(v1=2)
+")");
+  const OpenFile file = OpenFile::Read(path);
+  EXPECT_EQ(InfoText(file, "title"), "Title");
+  EXPECT_EQ(InfoText(file, "artist"), "Artist");
+  EXPECT_EQ(InfoText(file, "comments"), "A comment");
+  EXPECT_EQ(InfoText(file, "approximate duration in seconds").substr(0, 3), "3.4");
+  const auto lyrics = QLRef::Adopt(file.Get<QLStringRef>(kFileProperty_Lyrics));
+  EXPECT_EQ(QLStringGetLength(lyrics), 8);
+  // What a media store tells of the silence counts more than what the encoder tells.
+  const auto table = file.Get<AudioFilePacketTableInfo>(kFileProperty_PacketTableInfo);
+  EXPECT_EQ(table.primingFrames, 0x840);
+  EXPECT_EQ(table.remainderFrames, 0x100);
+  EXPECT_EQ(table.validFrames, 0x24000);
+
+  const std::vector<UInt8> whole = ReadWholeFile(path);
+  const std::vector<UInt8> tag = file.GetBytes(kFileProperty_ID3Tag);
+  ASSERT_GT(tag.size(), 200u);
+  EXPECT_TRUE(std::equal(tag.begin(), tag.end(), whole.begin()));
+}
+
+/// Packets to write, made by an encoder.
+struct Stream {
+  AudioStreamBasicDescription format;
+  std::vector<AudioStreamPacketDescription> packets;
+  std::vector<UInt8> bytes;
+
+  explicit Stream(const std::string& path) {
+    const OpenFile file = OpenFile::Read(path);
+    format = file.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat);
+    bytes = file.ReadPackets(&packets);
+  }
+  /// Writes packets of it behind those that are in the file.
+  OSStatus Write(const OpenFile& file, SInt64 start, UInt32 first, UInt32 count) const {
+    const UInt32 wanted = count;
+    const OSStatus status = AudioFileWritePackets(file, true, static_cast<UInt32>(bytes.size()), &packets[first], start,
+                                                  &count, bytes.data());
+    EXPECT_EQ(count, status ? 0 : wanted);
+    return status;
+  }
+};
+
+TEST(MPEGAudioFile, WritesWhatOtherProgramsRead) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "written.mp3";
+  for (const char* options : {"-t -V 3", "-t -b 128 --resample 48"}) {
+    SCOPED_TRACE(options);
+    const Stream stream(MakeMP3(folder, options));
+    const auto count = static_cast<UInt32>(stream.packets.size());
+    OpenFile file = OpenFile::Create(path, kFileType_MP3, stream.format, kNewFile_EraseExisting);
+    const UInt8 tag[] = "ID3\3\0\0\0\0\0\x14TIT2\0\0\0\6\0\0\0Title\0\0\0\0";
+    ASSERT_EQ(AudioFileSetProperty(file, kFileProperty_ID3Tag, sizeof tag - 1, tag), kNoError);
+    ASSERT_EQ(stream.Write(file, 0, 0, 50), kNoError);
+    ASSERT_EQ(stream.Write(file, 50, 50, count - 50), kNoError);
+    EXPECT_EQ(stream.Write(file, 5, 5, 1), kFileError_InvalidPacket);
+    EXPECT_EQ(AudioFileSetProperty(file, kFileProperty_ID3Tag, sizeof tag - 1, tag), kFileError_Unspecified);
+    ASSERT_EQ(file.Close(), kNoError);
+
+    EXPECT_EQ(ProbePackets(path), SizesOf(stream.packets));
+    const Float64 seconds = count * stream.format.framesPerPacket / stream.format.sampleRate;
+    EXPECT_NEAR(std::stod(RunTool("ffprobe -v error -show_entries format=duration -of csv=p=0 " + path)), seconds,
+                0.03);
+    EXPECT_EQ(RunTool("ffprobe -v error -show_entries format_tags=title -of csv=p=0 " + path), "Title\n");
+    RunTool("ffmpeg -v error -xerror -i " + path + " -f null -");
+
+    const OpenFile again = OpenFile::Read(path);
+    EXPECT_EQ(again.Get<SInt64>(kFileProperty_NumberPackets), count);
+    EXPECT_EQ(again.ReadPackets(), stream.bytes);
+  }
+}
+
+TEST(MPEGAudioFile, AddsAudioBeforeTheTagAtTheEnd) {
+  const TemporaryFolder folder;
+  for (const char* options : {"-V 3 --id3v1-only --tt Title", "-t -b 64 --id3v1-only --tt Title"}) {
+    SCOPED_TRACE(options);
+    const std::string path = MakeMP3(folder, options);
+    const Stream stream(path);
+    const auto count = static_cast<UInt32>(stream.packets.size());
+    std::vector<UInt32> sizes = SizesOf(stream.packets);
+    const auto expectFile = [&] {
+      EXPECT_EQ(ProbePackets(path), sizes);
+      const OpenFile file = OpenFile::Read(path);
+      EXPECT_EQ(InfoText(file, "title"), "Title");
+      EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberPackets), sizes.size());
+      EXPECT_EQ(file.GetBytes(kFileProperty_ID3Tag).size(), 128u);
+    };
+
+    OpenFile file = OpenFile::Edit(path);
+    ASSERT_EQ(stream.Write(file, count, 20, 1), kNoError);
+    EXPECT_EQ(InfoText(file, "title"), "Title");
+    ASSERT_EQ(file.Close(), kNoError);
+    sizes.push_back(sizes[20]);
+    expectFile();
+
+    OpenFile longer = OpenFile::Edit(path);
+    ASSERT_EQ(longer.Set<SInt64>(kFileProperty_NumberPackets, 30), kNoError);
+    ASSERT_EQ(longer.Close(), kNoError);
+    sizes.resize(30);
+    expectFile();
+  }
+}
+
+TEST(MPEGAudioFile, RefusesPacketsOutsideTheGivenBytes) {
+  const TemporaryFolder folder;
+  const Stream stream(MakeMP3(folder, "-t -b 128"));
+  OpenFile file = OpenFile::Create(folder / "new.mp3", kFileType_MP3, stream.format);
+  for (const AudioStreamPacketDescription& packet :
+       {AudioStreamPacketDescription{0, 0, 419}, {-1, 0, 10}, {400, 0, 100}, {SInt64{1} << 62, 0, 1}}) {
+    UInt32 count = 1;
+    EXPECT_EQ(AudioFileWritePackets(file, true, 418, &packet, 0, &count, stream.bytes.data()),
+              kFileError_InvalidPacket);
+    EXPECT_EQ(count, 0u);
+  }
+  // Too small for the encoder's header.
+  const AudioStreamPacketDescription small{0, 0, 24};
+  UInt32 count = 1;
+  EXPECT_EQ(AudioFileWritePackets(file, true, 24, &small, 0, &count, stream.bytes.data()), kNoError);
+
+  AudioStreamBasicDescription layer2 = stream.format;
+  layer2.formatID = FourCC(".mp2");
+  try {
+    OpenFile::Create(folder / "layer2.mp3", kFileType_MP3, layer2);
+    FAIL();
+  } catch (OSStatus status) {
+    EXPECT_EQ(status, kFileError_UnsupportedDataFormat);
+  }
+}
+
+TEST(MPEGAudioFile, SurvivesDamage) {
+  const TemporaryFolder folder;
+  ReadDamagedCopies(MakeMP3(folder, "-V 9 --add-id3v2 --tt Title", "0.5"));
+  ReadDamagedCopies(MakeMP3(folder, "-t -V 9 --id3v1-only --tt Title", "0.2"));
 }
 
 }  // namespace
