@@ -9,3 +9,9 @@ bool AudioFileFormat::ExtensionIsThisFormat(std::string_view extension) const {
     return own.size() == extension.size() && strncasecmp(own.data(), extension.data(), own.size()) == 0;
   });
 }
+
+std::vector<AudioStreamBasicDescription> AudioFileFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
+  const std::vector<UInt32> formatIDs = GetAvailableFormatIDs();
+  if (std::ranges::count(formatIDs, formatID) == 0) return {};
+  return {{.formatID = formatID}};
+}

@@ -36,7 +36,7 @@ class AudioFileFormat {
   virtual Match FileDataIsThisFormat(ByteSpan data) const = 0;
   virtual std::vector<UInt32> GetAvailableFormatIDs() const = 0;
   /// None for a format that such files cannot hold. Fields that may have any value are 0.
-  virtual std::vector<AudioStreamBasicDescription> GetAvailableStreamDescriptions(UInt32 formatID) const = 0;
+  virtual std::vector<AudioStreamBasicDescription> GetAvailableStreamDescriptions(UInt32 formatID) const;
   virtual std::unique_ptr<AudioFileObject> New() const = 0;
 
  private:

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "file/formats/AC3AudioFile.h"
 #include "file/formats/AIFFAudioFile.h"
+#include "file/formats/AMRAudioFile.h"
 #include "file/formats/MPEGAudioFile.h"
 #include "file/formats/NextAudioFile.h"
 #include "file/formats/WAVEAudioFile.h"
@@ -26,6 +28,8 @@ constexpr FormatRow kFormats[] = {
     {kFileType_AIFF, Make<AIFFAudioFormat>},
     {kFileType_AIFC, Make<AIFCAudioFormat>},
     {kFileType_NeXT, Make<NextAudioFormat>},
+    {kFileType_AMR, Make<AMRAudioFormat>},
+    {kFileType_AC3, Make<AC3AudioFormat>},
     {kFileType_MP4, Make<MP4_AudioFormat>},
     {kFileType_M4A, Make<MP4_AudioFormat>},
     {kFileType_3GP, Make<MP4_AudioFormat>},

@@ -2,6 +2,7 @@
 
 void FrameFile::ScanForPackets(SInt64 packetCount, DataSource* source) {
   if (HasAllPackets() || packetCount <= CountListedPackets()) return;
+  if (!mPacketTable) mPacketTable = std::make_unique<CompressedPacketTable>(mDataFormat.framesPerPacket);
   std::optional<FrameWindow> part;
   if (source) {
     part.emplace(*source, source->GetSize());
@@ -53,4 +54,9 @@ Float64 FrameFile::GetEstimatedDuration() {
 void FrameFile::KeepPackets(SInt64 count) {
   ScanForPackets(DataSource::kUnknownSize);
   AudioFileObject::KeepPackets(count);
+}
+
+void FrameFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
+  const AudioChannelLayout layout{mLayoutTag};
+  std::memcpy(outLayout, &layout, std::min<size_t>(ioSize, sizeof layout));
 }

@@ -15,6 +15,7 @@ class FrameFile : public AudioFileObject {
   SInt64 GetNumPackets() override;
   UInt32 FindMaximumPacketSize() override;
   Float64 GetEstimatedDuration() override;
+  void GetChannelLayout(UInt32& ioSize, void* outLayout) override;
 
  protected:
   struct Packet {
@@ -30,6 +31,8 @@ class FrameFile : public AudioFileObject {
   bool HasAllPackets() const { return mHasAllPackets || HasConstantPackets(); }
   void KeepPackets(SInt64 count) override;
   void UpdateSize() override { SetFileSize(mDataOffset + GetNumBytes()); }
+
+  UInt32 mLayoutTag = 0;  // for formats that answer GetChannelLayoutSize
 
  private:
   std::optional<FrameWindow> mWindow;  // while packets are looked for

@@ -337,11 +337,4 @@ AudioFileFormat::Match MPEGAudioFormat::FileDataIsThisFormat(ByteSpan data) cons
 
 std::vector<UInt32> MPEGAudioFormat::GetAvailableFormatIDs() const { return {FormatOfLayer(LayerOf(FileType()))}; }
 
-std::vector<AudioStreamBasicDescription> MPEGAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
-  if (formatID != FormatOfLayer(LayerOf(FileType()))) return {};
-  AudioStreamBasicDescription description = {};
-  description.formatID = formatID;
-  return {description};
-}
-
 std::unique_ptr<AudioFileObject> MPEGAudioFormat::New() const { return std::make_unique<MPEGAudioFile>(FileType()); }

@@ -10,6 +10,5 @@ class MPEGAudioFormat : public AudioFileFormat {
   /// Never certain that it is not, as a tag may come first.
   Match FileDataIsThisFormat(ByteSpan data) const override;
   std::vector<UInt32> GetAvailableFormatIDs() const override;
-  std::vector<AudioStreamBasicDescription> GetAvailableStreamDescriptions(UInt32 formatID) const override;
   std::unique_ptr<AudioFileObject> New() const override;
 };

@@ -115,10 +115,4 @@ std::vector<UInt32> MP4_AudioFormat::GetAvailableFormatIDs() const {
   return formatIDs;
 }
 
-std::vector<AudioStreamBasicDescription> MP4_AudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
-  const std::vector<UInt32> formatIDs = GetAvailableFormatIDs();
-  if (std::ranges::count(formatIDs, formatID) == 0) return {};
-  return {{.formatID = formatID}};
-}
-
 std::unique_ptr<AudioFileObject> MP4_AudioFormat::New() const { return std::make_unique<MP4AudioFile>(FileType()); }

@@ -9,7 +9,6 @@ class MP4_AudioFormat : public AudioFileFormat {
 
   Match FileDataIsThisFormat(ByteSpan data) const override;
   std::vector<UInt32> GetAvailableFormatIDs() const override;
-  std::vector<AudioStreamBasicDescription> GetAvailableStreamDescriptions(UInt32 formatID) const override;
   std::unique_ptr<AudioFileObject> New() const override;
 };
 

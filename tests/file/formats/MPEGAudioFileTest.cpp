@@ -1,10 +1,6 @@
-#include <gtest/gtest.h>
-
 #include <numeric>
-#include <sstream>
 
-#include "support/AudioFiles.h"
-#include "support/Files.h"
+#include "file/formats/FrameFiles.h"
 #include "utility/HvQLCollections.h"
 
 namespace {
@@ -14,18 +10,6 @@ std::string MakeMP3(const TemporaryFolder& folder, const std::string& options, c
   RunTool("sox -n -r 44100 -c 2 " + folder / "a.wav" + " synth " + seconds + " pinknoise vol 0.5 && lame --quiet " +
           options + " " + folder / "a.wav" + " " + path);
   return path;
-}
-
-/// The sizes of the packets as another reader sees them.
-std::vector<UInt32> ProbePackets(const std::string& path) {
-  std::istringstream sizes(RunTool("ffprobe -v error -show_entries packet=size -of csv=p=0 " + path + " | tr -d ,"));
-  return {std::istream_iterator<UInt32>(sizes), {}};
-}
-
-std::vector<UInt32> SizesOf(const std::vector<AudioStreamPacketDescription>& descriptions) {
-  std::vector<UInt32> sizes;
-  for (const auto& description : descriptions) sizes.push_back(description.dataByteSize);
-  return sizes;
 }
 
 TEST(MPEGAudioFile, ReadsTheFilesOfAnEncoder) {
@@ -72,6 +56,9 @@ TEST(MPEGAudioFile, ReadsTheFilesOfAnEncoder) {
     EXPECT_EQ(SizesOf(descriptions), expected);
     RunTool("ffmpeg -v error -y -i " + path + " -map 0:a -c copy -f data " + path + ".raw");
     EXPECT_EQ(audio, ReadWholeFile(path + ".raw"));
+    std::vector<UInt32> sizes;
+    EXPECT_EQ(ReadInPieces(path, sizes), audio);
+    EXPECT_EQ(sizes, expected);
     EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberPackets), expected.size());
     expectBitRate();
   }
@@ -117,33 +104,12 @@ tag.save(v1=2)
   EXPECT_TRUE(std::equal(tag.begin(), tag.end(), whole.begin()));
 }
 
-/// Packets to write, made by an encoder.
-struct Stream {
-  AudioStreamBasicDescription format;
-  std::vector<AudioStreamPacketDescription> packets;
-  std::vector<UInt8> bytes;
-
-  explicit Stream(const std::string& path) {
-    const OpenFile file = OpenFile::Read(path);
-    format = file.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat);
-    bytes = file.ReadPackets(&packets);
-  }
-  /// Writes packets of it behind those that are in the file.
-  OSStatus Write(const OpenFile& file, SInt64 start, UInt32 first, UInt32 count) const {
-    const UInt32 wanted = count;
-    const OSStatus status = AudioFileWritePackets(file, true, static_cast<UInt32>(bytes.size()), &packets[first], start,
-                                                  &count, bytes.data());
-    EXPECT_EQ(count, status ? 0 : wanted);
-    return status;
-  }
-};
-
 TEST(MPEGAudioFile, WritesWhatOtherProgramsRead) {
   const TemporaryFolder folder;
   const std::string path = folder / "written.mp3";
   for (const char* options : {"-t -V 3", "-t -b 128 --resample 48"}) {
     SCOPED_TRACE(options);
-    const Stream stream(MakeMP3(folder, options));
+    const PacketStream stream(MakeMP3(folder, options));
     const auto count = static_cast<UInt32>(stream.packets.size());
     OpenFile file = OpenFile::Create(path, kFileType_MP3, stream.format, kNewFile_EraseExisting);
     const UInt8 tag[] = "ID3\3\0\0\0\0\0\x14TIT2\0\0\0\6\0\0\0Title\0\0\0\0";
@@ -172,7 +138,7 @@ TEST(MPEGAudioFile, AddsAudioBeforeTheTagAtTheEnd) {
   for (const char* options : {"-V 3 --id3v1-only --tt Title", "-t -b 64 --id3v1-only --tt Title"}) {
     SCOPED_TRACE(options);
     const std::string path = MakeMP3(folder, options);
-    const Stream stream(path);
+    const PacketStream stream(path);
     const auto count = static_cast<UInt32>(stream.packets.size());
     std::vector<UInt32> sizes = SizesOf(stream.packets);
     const auto expectFile = [&] {
@@ -200,7 +166,7 @@ TEST(MPEGAudioFile, AddsAudioBeforeTheTagAtTheEnd) {
 
 TEST(MPEGAudioFile, RefusesPacketsOutsideTheGivenBytes) {
   const TemporaryFolder folder;
-  const Stream stream(MakeMP3(folder, "-t -b 128"));
+  const PacketStream stream(MakeMP3(folder, "-t -b 128"));
   OpenFile file = OpenFile::Create(folder / "new.mp3", kFileType_MP3, stream.format);
   for (const AudioStreamPacketDescription& packet :
        {AudioStreamPacketDescription{0, 0, 419}, {-1, 0, 10}, {400, 0, 100}, {SInt64{1} << 62, 0, 1}}) {

@@ -1,0 +1,117 @@
+#include "file/formats/AC3AudioFile.h"
+
+#include <algorithm>
+
+#include "file/formats/AC3Header.h"
+#include "file/formats/FrameFile.h"
+
+namespace {
+
+/// The first frame starts within so many bytes.
+constexpr size_t kStartSize = 40;
+
+/// Where the first valid header starts. At the end of the bytes there is room for no more than a part of one.
+std::optional<size_t> FindHeader(ByteSpan bytes) {
+  for (size_t i = 0; i + kAC3HeaderSize <= bytes.size(); ++i) {
+    const bool mayStart = bytes[i] == 0x0B || bytes[i] == 0x77;
+    if (mayStart && ParseAC3Header(&bytes[i], kAC3HeaderSize) == kNoError) return i;
+  }
+  return std::nullopt;
+}
+
+class AC3AudioFile : public FrameFile {
+ public:
+  using FrameFile::FrameFile;
+
+  UInt32 GetPacketSizeUpperBound() override;
+  AudioFileValueInfo GetMagicCookieDataSize() override { return {static_cast<UInt32>(mCookie.size()), false}; }
+  void GetMagicCookieData(UInt32& ioSize, void* outData) override;
+  AudioFileValueInfo GetChannelLayoutSize() override { return {sizeof(AudioChannelLayout), false}; }
+  void ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacketDescription* descriptions, SInt64 start,
+                   UInt32& ioPackets, void* buffer) override;
+  void WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions, SInt64 start,
+                    UInt32& ioPackets, const void* buffer) override;
+
+ private:
+  bool IsDataFormatSupported(const AudioStreamBasicDescription& format) override {
+    return format.formatID == FourCC("ac-3");
+  }
+  void OpenFromDataSource() override;
+  void InitializeDataSource(const AudioStreamBasicDescription&, UInt32) override {}
+  std::optional<Packet> FindPacket(FrameWindow& file, SInt64 position) override;
+
+  std::vector<UInt8> mCookie;  // of the first frame, as the next ones
+  UInt32 mPacketSizeUpperBound = 3940;
+};
+
+void AC3AudioFile::OpenFromDataSource() {
+  const std::vector<UInt8> start = mDataSource->ReadBlock(0, kStartSize);
+  const size_t offset = FindHeader(start).value_or(0);
+  AC3PacketParser parser(start.data() + offset, static_cast<UInt32>(start.size() - offset));
+  if (!parser.IsValid()) throw OSStatus{kFileError_InvalidFile};
+  AudioStreamBasicDescription format;
+  parser.GetASBD(format);
+  SetDataFormat(format);
+  UInt32 cookieSize = parser.GetMagicCookieSize();
+  mCookie.resize(cookieSize);
+  ThrowIfError(parser.GetMagicCookie(mCookie.data(), cookieSize));
+  mLayoutTag = parser.GetLayoutTag();
+  mPacketSizeUpperBound = parser.GetMaximumFrameSize();
+  mDataOffset = static_cast<SInt64>(offset);
+  SetNumBytes(mDataSource->GetSize() - mDataOffset);
+}
+
+std::optional<FrameFile::Packet> AC3AudioFile::FindPacket(FrameWindow& file, SInt64 position) {
+  while (true) {
+    const ByteSpan bytes = file.BytesAt(position, kAC3HeaderSize);
+    if (bytes.size() < kAC3HeaderSize) return std::nullopt;
+    if (const auto offset = FindHeader(bytes)) {
+      position += static_cast<SInt64>(*offset);
+      AudioStreamBasicDescription format;
+      UInt32 frameSize = 0;
+      ParseAC3Header(&bytes[*offset], kAC3HeaderSize, &format, nullptr, &frameSize);
+      // Another sample rate ends the stream.
+      if (format.sampleRate != mDataFormat.sampleRate || position + frameSize > file.End()) return std::nullopt;
+      return Packet{position, frameSize};
+    }
+    position += static_cast<SInt64>(bytes.size() - kAC3HeaderSize + 1);
+  }
+}
+
+UInt32 AC3AudioFile::GetPacketSizeUpperBound() {
+  return HasAllPackets() && mMaximumPacketSize > 0 ? mMaximumPacketSize : mPacketSizeUpperBound;
+}
+
+void AC3AudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
+  if (ioSize < mCookie.size()) throw OSStatus{kFileError_BadPropertySize};
+  std::ranges::copy(mCookie, static_cast<UInt8*>(outData));
+  ioSize = static_cast<UInt32>(mCookie.size());
+}
+
+void AC3AudioFile::ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacketDescription* descriptions,
+                               SInt64 start, UInt32& ioPackets, void* buffer) {
+  FrameFile::ReadPackets(useCache, outBytes, descriptions, start, ioPackets, buffer);
+  if (start > CountListedPackets()) throw OSStatus{kFileError_InvalidPacket};
+}
+
+/// Before the first packet means behind the last one.
+void AC3AudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
+                                SInt64 start, UInt32& ioPackets, const void* buffer) {
+  FrameFile::WritePackets(useCache, bytes, descriptions, start < 0 ? GetNumPackets() : start, ioPackets, buffer);
+}
+
+constexpr const char* kExtensions[] = {"ac3"};
+constexpr const char* kMIMETypes[] = {"audio/ac3", "audio/x-ac3"};
+constexpr UInt32 kKTCCodes[] = {FourCC("ac-3")};
+
+}  // namespace
+
+AC3AudioFormat::AC3AudioFormat(OSType fileType)
+    : AudioFileFormat(fileType, {"AC3", kExtensions, {}, kMIMETypes, kKTCCodes}) {}
+
+AudioFileFormat::Match AC3AudioFormat::FileDataIsThisFormat(ByteSpan data) const {
+  if (data.size() < kAC3HeaderSize) return Match::kMaybe;
+  return data.size() >= kStartSize && FindHeader(data.first(kStartSize)) ? Match::kYes : Match::kNo;
+}
+
+std::unique_ptr<AudioFileObject> AC3AudioFormat::New() const { return std::make_unique<AC3AudioFile>(FileType()); }
