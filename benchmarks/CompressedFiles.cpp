@@ -11,8 +11,9 @@
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioFile.h"
 #include "file/formats/MPEGPacketParser.h"
+#include "file/mp4/MP4AudioFormat.h"
+#include "file/mp4/MP4SampleEntry.h"
 #include "file/mp4/bitstreams/MP4ESDStream.h"
-#include "file/mp4/boxes/MP4PacketProvider.h"
 #include "file/mp4/boxes/NUMovieBox.h"
 #include "platform/runtime/QLRef.h"
 #include "utility/ByteWriter.h"
@@ -77,21 +78,8 @@ Recording MakeTenHoursOfM4A() {
                            .samplingFrequency = MP4SampleRate(44100),
                            .channelConfiguration = 2},
                           esds);
-  ByteWriter entry;
-  const auto esdsBoxSize = static_cast<UInt32>(esds.size() + 12);
-  entry.Be32(36 + esdsBoxSize);
-  entry.Be32(FourCC("mp4a"));
-  entry.Zeros(6);
-  entry.Be16(1);
-  entry.Zeros(8);
-  entry.Be16(2);
-  entry.Be16(16);
-  entry.Zeros(4);
-  entry.Be32(44100u << 16);
-  entry.Be32(esdsBoxSize);
-  entry.Be32(FourCC("esds"));
-  entry.Zeros(4);
-  entry.Bytes(esds);
+  const std::vector<UInt8> entry =
+      MakeMP4SampleEntry({.sampleRate = 44100, .formatID = FourCC("aac "), .channelsPerFrame = 2}, esds, 0);
 
   constexpr UInt32 kPackets = 10 * 3600 * 44100 / 1024;
   constexpr UInt64 kDataOffset = 16 << 20;
@@ -104,13 +92,12 @@ Recording MakeTenHoursOfM4A() {
     end += size;
   }
   ByteWriter file;
-  file.Be32(24);
-  file.Bytes("ftypM4A \0\0\0\0M4A mp42", 20);
+  file.Bytes(MakeMP4FileTypeBox(kFileType_M4A));
   file.Bytes(movie.Serialize({.timeScale = 44100,
                               .duration = movie.GetTotalFrames(),
                               .sampleRate = 44100,
                               .packetsPerChunk = 22,
-                              .sampleEntry = entry.Span()}));
+                              .sampleEntry = entry}));
   file.Be32(static_cast<UInt32>(end - file.Size()));
   file.Be32(FourCC("mdat"));
   return Recording(file.Span(), end);
@@ -152,15 +139,16 @@ void CountMP3PacketsWithPeer(benchmark::State& state) {
 }
 BENCHMARK(CountMP3PacketsWithPeer)->Unit(benchmark::kMillisecond);
 
-MP4Parser_PacketProvider OpenM4A(const Recording& recording) {
-  std::vector<UInt8> start(16 << 20);
-  recording.Read(0, start);
-  return MP4Parser_PacketProvider(FindMP4AudioTracks(*FindMP4Box(start, FourCC("moov"))).at(0), recording.Size());
-}
-
 void OpenTenHoursOfM4A(benchmark::State& state) {
   const Recording& recording = TenHoursOfM4A();
-  for (auto _ : state) state.counters["packets"] = static_cast<double>(OpenM4A(recording).GetNumPackets());
+  for (auto _ : state) {
+    AudioFileID file = recording.Open();
+    SInt64 packets = 0;
+    UInt32 size = sizeof packets;
+    ThrowIfError(AudioFileGetProperty(file, kFileProperty_NumberPackets, &size, &packets));
+    state.counters["packets"] = static_cast<double>(packets);
+    AudioFileClose(file);
+  }
 }
 BENCHMARK(OpenTenHoursOfM4A)->Unit(benchmark::kMillisecond);
 
@@ -175,19 +163,17 @@ void OpenTenHoursOfM4AWithPeer(benchmark::State& state) {
 BENCHMARK(OpenTenHoursOfM4AWithPeer)->Unit(benchmark::kMillisecond);
 
 void ReadEightPacketsAnywhere(benchmark::State& state) {
-  const Recording& recording = TenHoursOfM4A();
-  const MP4Parser_PacketProvider track = OpenM4A(recording);
+  AudioFileID file = TenHoursOfM4A().Open();
   std::mt19937 random(1);
-  std::vector<UInt8> buffer(8 * track.GetMaximumPacketSize());
+  std::vector<UInt8> buffer(8 * 500);
+  std::vector<AudioStreamPacketDescription> descriptions(8);
   for (auto _ : state) {
-    UInt64 packet = random() % (track.GetNumPackets() - 8);
-    for (UInt64 left = 8; left > 0;) {
-      const auto run = track.Packets().FindRun(packet, left);
-      recording.Read(track.Packets().Find(packet).offset, std::span(buffer).first(run.bytes));
-      packet += run.packets;
-      left -= run.packets;
-    }
+    UInt32 packets = 8;
+    UInt32 bytes = 0;
+    ThrowIfError(AudioFileReadPackets(file, true, &bytes, descriptions.data(), random() % (10 * 3600 * 43), &packets,
+                                      buffer.data()));
   }
+  AudioFileClose(file);
 }
 BENCHMARK(ReadEightPacketsAnywhere);
 

@@ -89,6 +89,7 @@ class MP4AudioFile : public AudioFileObject {
   void SetReserveDuration(Float64 seconds);
   AudioFileValueInfo GetReserveDurationSize() { return {sizeof(Float64), CanWrite()}; }
   SInt64 CalculateDataOffset(Float64 seconds) const;
+  void BeginAudioData(ByteSpan firstPacket);
   void WriteMovieBox();
   void MakeRoomForMovieBox(size_t size);
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Sonorix/AudioFormat.h"
+#include "file/formats/AC3Header.h"
 #include "file/mp4/MP4AudioFile.h"
 #include "file/mp4/MP4AudioFormat.h"
 #include "file/mp4/MP4SampleEntry.h"
@@ -113,6 +114,22 @@ SInt64 MP4AudioFile::CalculateDataOffset(Float64 seconds) const {
   return RoundUpToPage(4 * (count + chunks) + tags + kFixedPart);
 }
 
+void MP4AudioFile::BeginAudioData(ByteSpan firstPacket) {
+  const SInt64 offset = mDataFormat.formatID == FourCC("samr") ? kAMRDataOffset : CalculateDataOffset(mReserveDuration);
+  // Written, not skipped: then the movie box finds its place also on a full disk.
+  ReserveFileSize(offset);
+  mDataOffset = offset;
+  if (!mMagicCookie.empty() || mDataFormat.formatID != FourCC("ac-3")) return;
+
+  // Encoders of AC-3 give no cookie, but every packet tells what it would.
+  UInt8 cookie[kAC3CookieSize];
+  UInt32 size = sizeof cookie;
+  if (ConvertAC3HeaderToAC3MP4Cookie(firstPacket.data(), static_cast<UInt32>(firstPacket.size()), cookie, &size) ==
+      kNoError) {
+    mMagicCookie.assign(cookie, cookie + size);
+  }
+}
+
 void MP4AudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
                                 SInt64 start, UInt32& ioPackets, const void* buffer) {
   const UInt32 packetSize = mDataFormat.bytesPerPacket;
@@ -137,13 +154,8 @@ void MP4AudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
   }
 
   ioPackets = 0;
-  if (start == 0) {
-    const SInt64 offset =
-        mDataFormat.formatID == FourCC("samr") ? kAMRDataOffset : CalculateDataOffset(mReserveDuration);
-    // Written, not skipped: then the movie box finds its place also on a full disk.
-    ReserveFileSize(offset);
-    mDataOffset = offset;
-  }
+  const auto* data = static_cast<const UInt8*>(buffer);
+  if (start == 0) BeginAudioData({data + packetAt(0).startOffset, packetAt(0).dataByteSize});
   while (ioPackets < count) {
     // One write for all packets that lie back to back.
     const SInt64 runStart = packetAt(ioPackets).startOffset;
@@ -163,8 +175,7 @@ void MP4AudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
       }
     };
     try {
-      mDataSource->WriteBytes(
-          position, {static_cast<const UInt8*>(buffer) + runStart, static_cast<size_t>(runEnd - runStart)}, useCache);
+      mDataSource->WriteBytes(position, {data + runStart, static_cast<size_t>(runEnd - runStart)}, useCache);
     } catch (...) {
       listWritten();
       throw;

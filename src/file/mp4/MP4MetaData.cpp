@@ -14,48 +14,23 @@ namespace {
 
 using Keys = InfoDictionaryKeys;
 
+constexpr UInt32 kGenreText = FourCC("\251gen");
+constexpr UInt32 kStandardGenre = FourCC("gnre");  // a number
+
 struct TextItem {
   UInt32 atom;
   const char* key;
 };
 /// In the order in which they are written.
 constexpr TextItem kTextItems[] = {
-    {FourCC("\xA9"
-            "ART"),
-     Keys::sAFDictionary_Artist},
-    {FourCC("\xA9"
-            "alb"),
-     Keys::sAFDictionary_Album},
-    {FourCC("\xA9"
-            "day"),
-     Keys::sAFDictionary_Year},
-    {FourCC("\xA9"
-            "wrt"),
-     Keys::sAFDictionary_Composer},
-    {FourCC("\xA9"
-            "gen"),
-     Keys::sAFDictionary_Genre},
-    {FourCC("\xA9"
-            "nam"),
-     Keys::sAFDictionary_Title},
-    {FourCC("\xA9"
-            "st3"),
-     Keys::sAFDictionary_SubTitle},
-    {FourCC("isrc"), Keys::sAFDictionary_ISRC},
-    {FourCC("\xA9"
-            "cmt"),
-     Keys::sAFDictionary_Comments},
-    {FourCC("\xA9"
-            "too"),
-     Keys::sAFDictionary_EncodingApplication},
-    {FourCC("\xA9"
-            "aut"),
-     Keys::sAFDictionary_Lyricist},
-    {FourCC("tmpo"), Keys::sAFDictionary_Tempo},
-    {FourCC("cprt"), Keys::sAFDictionary_Copyright},
-    {FourCC("trkn"), Keys::sAFDictionary_TrackNumber},
+    {FourCC("\251ART"), Keys::sAFDictionary_Artist},   {FourCC("\251alb"), Keys::sAFDictionary_Album},
+    {FourCC("\251day"), Keys::sAFDictionary_Year},     {FourCC("\251wrt"), Keys::sAFDictionary_Composer},
+    {kGenreText, Keys::sAFDictionary_Genre},           {FourCC("\251nam"), Keys::sAFDictionary_Title},
+    {FourCC("\251st3"), Keys::sAFDictionary_SubTitle}, {FourCC("isrc"), Keys::sAFDictionary_ISRC},
+    {FourCC("\251cmt"), Keys::sAFDictionary_Comments}, {FourCC("\251too"), Keys::sAFDictionary_EncodingApplication},
+    {FourCC("\251aut"), Keys::sAFDictionary_Lyricist}, {FourCC("tmpo"), Keys::sAFDictionary_Tempo},
+    {FourCC("cprt"), Keys::sAFDictionary_Copyright},   {FourCC("trkn"), Keys::sAFDictionary_TrackNumber},
 };
-constexpr UInt32 kStandardGenre = FourCC("gnre");
 
 /// What the payload of an item is.
 enum DataType : UInt8 { kImplicit = 0, kUTF8 = 1, kJPEG = 13, kPNG = 14, kGenre = 18, kInteger = 21 };
@@ -196,17 +171,17 @@ UInt64 TakeNumber(std::string_view& text) {
   return number;
 }
 
-/// Track and total from "3/12"; no payload when there is no track number.
-std::vector<UInt8> TrackNumberPayload(std::string_view text) {
+/// "3/12" or "3". Without a track number nothing is written: some taggers refuse a file with an empty item.
+void WriteTrackNumber(ByteWriter& out, std::string_view text) {
   const auto track = static_cast<UInt16>(TakeNumber(text));
-  if (track == 0) return {};
+  if (track == 0) return;
   if (!text.empty()) text.remove_prefix(1);
   ByteWriter payload;
   payload.Be16(0);
   payload.Be16(track);
   payload.Be16(static_cast<UInt16>(TakeNumber(text)));
   payload.Be16(0);
-  return payload.Release();
+  WriteItem(out, FourCC("trkn"), kImplicit, payload.Span());
 }
 
 void WriteTextItem(ByteWriter& out, UInt32 atom, QLStringRef string) {
@@ -214,13 +189,11 @@ void WriteTextItem(ByteWriter& out, UInt32 atom, QLStringRef string) {
   UInt32 genre = 0;
   ByteWriter number;
   if (atom == FourCC("trkn")) {
-    WriteItem(out, atom, kImplicit, TrackNumberPayload(text));
+    WriteTrackNumber(out, text);
   } else if (atom == FourCC("tmpo")) {
     number.Be32(SaturateTo<SInt32>(QLStringGetDoubleValue(string)));
     WriteItem(out, atom, kInteger, number.Span());
-  } else if (atom == FourCC("\xA9"
-                            "gen") &&
-             IsGenreString(text.c_str(), genre) && genre + 1 < kID3GenreCount) {
+  } else if (atom == kGenreText && IsGenreString(text.c_str(), genre) && genre + 1 < kID3GenreCount) {
     number.Be16(static_cast<UInt16>(genre + 1));
     WriteItem(out, kStandardGenre, kImplicit, number.Span());
   } else {

@@ -1,12 +1,12 @@
 #include "file/mp4/MP4SampleEntry.h"
 
+#include "file/formats/AC3Header.h"
 #include "file/formats/SourceBitDepth.h"
 #include "file/mp4/boxes/MP4BoxWriter.h"
 #include "utility/Saturate.h"
 
 namespace {
 
-constexpr size_t kAC3CookieSize = 11;
 constexpr size_t kAMRCookieSize = 47;
 constexpr size_t kLosslessConfigSize = 24;  // a channel layout of the same size may follow
 
