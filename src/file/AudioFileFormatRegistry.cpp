@@ -5,6 +5,7 @@
 #include "file/formats/AC3AudioFile.h"
 #include "file/formats/AIFFAudioFile.h"
 #include "file/formats/AMRAudioFile.h"
+#include "file/formats/HVFAudioFile.h"
 #include "file/formats/MPEGAudioFile.h"
 #include "file/formats/NextAudioFile.h"
 #include "file/formats/WAVEAudioFile.h"
@@ -25,6 +26,7 @@ std::unique_ptr<AudioFileFormat> Make(OSType fileType) {
 // clang-format off
 /// In the order in which the contents of a file are tested.
 constexpr FormatRow kFormats[] = {
+    {kFileType_HVF, Make<HVFAudioFormat>},
     {kFileType_AIFF, Make<AIFFAudioFormat>},
     {kFileType_AIFC, Make<AIFCAudioFormat>},
     {kFileType_NeXT, Make<NextAudioFormat>},

@@ -119,8 +119,11 @@ OSStatus MemoryFile::WriteProc(void* self, SInt64 position, UInt32 count, const 
   *outCount = static_cast<UInt32>(std::min<size_t>({count, file.capacity - start, file.largestTransfer}));
   const SInt64 goodWrites = file.writesBeforeFailure--;
   if (goodWrites == 0 && *outCount > 16) {
-    *outCount /= 2;
-  } else if (goodWrites == 0 || goodWrites == -1) {
+    *outCount /= 2;  // the call for the other half fails
+  } else if (goodWrites == 0) {
+    *outCount = 0;
+    --file.writesBeforeFailure;
+  } else if (goodWrites == -1) {
     *outCount = 0;
   }
   if (*outCount == 0) return kNoError;

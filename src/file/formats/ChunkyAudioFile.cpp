@@ -245,19 +245,40 @@ void ChunkyAudioFile::ReplaceChunk(size_t index, ByteSpan data) {
 }
 
 void ChunkyAudioFile::StoreChunk(OSType id, ByteSpan data, std::optional<size_t> replaced) {
-  Chunks chunks = mChunks;
-  if (replaced) chunks[*replaced].id = mKind.fillerID;
-  chunks = JoinFillers(chunks);
-  const ChunkInfo chunk = MakeChunk(id, data.size(), 0);
-  if (const std::optional<size_t> room = FindRoom(chunks, chunk.End())) {
-    TakeFillers(std::move(chunks));
+  const auto need = static_cast<UInt64>(MakeChunk(id, data.size(), 0).End());
+  // The old chunk goes when the new one is safe on the disk, unless there is room for only one of them.
+  const SInt64 oldOffset = replaced ? mChunks[*replaced].offset : -1;
+  bool mustOptimize = false;
+  if (const std::optional<size_t> room = FindRoom(mChunks, need)) {
     UseFiller(*room, id, data);
-    return;
+  } else {
+    if (replaced) {
+      Chunks chunks = mChunks;
+      chunks[*replaced].id = mKind.fillerID;
+      chunks = JoinFillers(chunks);
+      if (const std::optional<size_t> onlyRoom = FindRoom(chunks, need)) {
+        const Chunks before = mChunks;
+        const std::vector<UInt8> old = mDataSource->ReadBlock(oldOffset, before[*replaced].size);
+        try {
+          TakeFillers(std::move(chunks));
+          return UseFiller(*onlyRoom, id, data);
+        } catch (...) {
+          CatchStatus(0, 0, [&] {
+            mDataSource->WriteBytes(oldOffset, old);
+            TakeFillers(before);
+            return OSStatus{kNoError};
+          });
+          throw;
+        }
+      }
+    }
+    AppendChunk(id, data);
+    // Whoever reads the file goes from chunk to chunk, and would not see it behind what a broken recorder has left.
+    const bool isApart = mChunks.size() > 1 && mChunks.back().offset != mChunks[mChunks.size() - 2].End();
+    mustOptimize = mKind.optimizesAtOnce || isApart;
   }
-  // The old chunk goes when the new one is safe on the disk.
-  AppendChunk(id, data);
-  if (replaced) TurnIntoFiller(*replaced);
-  if (mKind.optimizesAtOnce) Optimize();
+  if (replaced) TurnIntoFiller(std::ranges::find(mChunks, oldOffset, &ChunkInfo::offset) - mChunks.begin());
+  if (mustOptimize) Optimize();
 }
 
 void ChunkyAudioFile::TurnIntoFiller(size_t index) {
@@ -267,16 +288,26 @@ void ChunkyAudioFile::TurnIntoFiller(size_t index) {
 }
 
 void ChunkyAudioFile::TakeFillers(Chunks chunks) {
-  for (const ChunkInfo& chunk : chunks) {
+  mChunks = std::move(chunks);
+  mHasStaleFillers = true;
+  WriteFillers();
+}
+
+void ChunkyAudioFile::WriteFillers() {
+  if (!mHasStaleFillers) return;
+  const bool neededUpdate = std::exchange(mNeedsSizeUpdate, true);
+  for (const ChunkInfo& chunk : mChunks) {
     if (chunk.id == mKind.fillerID) WriteChunkHeader(chunk);
   }
-  mChunks = std::move(chunks);
+  mHasStaleFillers = false;
+  mNeedsSizeUpdate = neededUpdate;
 }
 
 void ChunkyAudioFile::UseFiller(size_t filler, OSType id, ByteSpan data) {
   const ChunkInfo room = mChunks[filler];
   const ChunkInfo chunk = MakeChunk(id, data.size(), room.offset);
   // Inside the filler first, its header last: whenever this breaks off, the chunks are whole.
+  WriteFillers();
   mDataSource->WriteBytes(chunk.DataOffset(), data);
   if (chunk.HasPadByte()) mDataSource->WriteBytes(chunk.End() - 1, std::array<UInt8, 1>{});
   if (chunk.End() == room.End()) {
@@ -355,6 +386,7 @@ void ChunkyAudioFile::Optimize() {
     CatchStatus(0, 0, [&] {
       if (soundMoved) MoveData(newOffset, sound.offset, soundEnd - sound.offset);
       RestoreChunks(chunks, info.Span());
+      if (newEnd > fileEnd) SetFileSize(fileEnd);
       return OSStatus{kNoError};
     });
     throw;
@@ -364,8 +396,9 @@ void ChunkyAudioFile::Optimize() {
   chunks.push_back(sound);
   mChunks = std::move(chunks);
   mIsOptimized = true;
-  WriteContainerSize(newEnd);
+  // Copies of chunks that lay behind the audio data must not be found again.
   SetFileSize(newEnd);
+  WriteContainerSize(newEnd);
 }
 
 void ChunkyAudioFile::RestoreChunks(const Chunks& copies, ByteSpan bytes) {
@@ -385,6 +418,7 @@ void ChunkyAudioFile::UpdateChunkSizes() {
   const std::optional<size_t> found = FindChunk(mChunks, mKind.soundDataID);
   if (!found) return;
   mNeedsSizeUpdate = true;  // until all headers are written
+  WriteFillers();
   ChunkInfo& sound = mChunks[*found];
   const bool isLast = *found + 1 == mChunks.size();
   const ChunkInfo updated = MakeChunk(sound.id, mDataOffset - sound.DataOffset() + GetNumBytes(), sound.offset);

@@ -125,8 +125,10 @@ class ChunkyAudioFile : public AudioFileObject {
   void UseFiller(size_t filler, OSType id, ByteSpan data);
   void TurnIntoFiller(size_t index);
   void TakeFillers(Chunks chunks);
+  void WriteFillers();
   /// Writes the chunks over whatever is in their places now. The bytes are the copies, one behind the other.
   void RestoreChunks(const Chunks& copies, ByteSpan bytes);
 
   const Kind mKind;
+  bool mHasStaleFillers = false;  // their headers in the file are not those in the list
 };

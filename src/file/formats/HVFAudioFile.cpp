@@ -1,0 +1,283 @@
+#include "file/formats/HVFAudioFile.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "Sonorix/AudioFormat.h"
+#include "file/formats/DataFormats.h"
+#include "utility/Saturate.h"
+
+namespace {
+
+constexpr OSType kDescription = FourCC("desc");
+constexpr OSType kSoundData = FourCC("data");
+constexpr OSType kFiller = FourCC("free");
+/// The chunk header and the edit count.
+constexpr UInt32 kSoundDataHeaderSize = ChunkInfo::kWideHeaderSize + sizeof(UInt32);
+/// Of audio that is moved to let it grow, without being asked to.
+constexpr SInt64 kMostBytesToMove = 1 << 20;
+constexpr SInt64 kPage = 4096;
+/// Room for the packets of days.
+constexpr Float64 kLargestReserve = 16 << 20;
+
+}  // namespace
+
+HVFAudioFile::HVFAudioFile(OSType fileType)
+    : ChunkyAudioFile(fileType, {.containerID = 0,
+                                 .soundDataID = kSoundData,
+                                 .soundDataHeaderSize = kSoundDataHeaderSize,
+                                 .isBigEndian = true,
+                                 .fillerID = kFiller,
+                                 .chunkHeaderSize = ChunkInfo::kWideHeaderSize,
+                                 .optimizesAtOnce = false}) {}
+
+const AudioFileProperty* HVFAudioFile::FindProperty(UInt32 id) {
+  using Self = HVFAudioFile;
+  static constexpr AudioFileProperty kProperties[] = {
+      {kFileProperty_PacketTableInfo, 0, FileCall<&Self::GetPacketTableInfo>, FileCall<&Self::SetPacketTableInfo>,
+       FileCall<&Self::GetPacketTableInfoSize>},
+      {kFileProperty_ReserveDuration, sizeof(Float64), FileCall<&Self::GetReserveDuration>,
+       FileCall<&Self::SetReserveDuration>, FileCall<&Self::GetReserveDurationSize>},
+  };
+  const AudioFileProperty* property = FindFileProperty(kProperties, id);
+  return property ? property : ChunkyAudioFile::FindProperty(id);
+}
+
+bool HVFAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) {
+  if (format.formatID != FourCC("lpcm")) return true;
+  if (format.bitsPerChannel < 9 && !(format.formatFlags & kStreamFormat_SignedInteger)) return false;
+  if (format.formatFlags & kStreamFormat_FractionMask) return false;
+  const UInt32 channels = format.formatFlags & kStreamFormat_NonInterleaved ? 1 : format.channelsPerFrame;
+  const bool isPacked = format.bytesPerFrame == (format.bitsPerChannel + 7) / 8 * channels;
+  return isPacked || format.formatFlags & kStreamFormat_HighAligned;
+}
+
+void HVFAudioFile::OpenFromDataSource() {
+  const SInt64 fileSize = mDataSource->GetSize();
+  const std::vector<UInt8> start = mDataSource->ReadBlock(0, HVFFileHeader::kSize);
+  ByteReader header(start, kFileError_InvalidFile);
+  if (header.Be32() != HVFFileHeader::kFileType || header.Be16() != HVFFileHeader::kVersion) {
+    throw OSStatus{kFileError_InvalidFile};
+  }
+
+  bool hasFormat = false;
+  mIsOptimized = false;
+  for (SInt64 position = HVFFileHeader::kSize; position < fileSize;) {
+    const std::optional<ChunkInfo> chunk = ReadChunkHeader(position);
+    if (!chunk) break;
+    const auto dataSize = static_cast<SInt64>(chunk->DataSize());
+    const bool reachesPastEnd = dataSize < 0 || dataSize > fileSize - chunk->DataOffset();
+    const bool isSoundData = chunk->id == kSoundData && !GetChunkByID(kSoundData);
+    mIsOptimized = isSoundData && dataSize >= 0;
+    if (isSoundData) {
+      OpenSoundData(*chunk, fileSize);
+    } else if (chunk->id == kDescription) {
+      const std::vector<UInt8> body = mDataSource->ReadBlock(chunk->DataOffset(), HVFAudioDescription::kSize);
+      if (body.size() < HVFAudioDescription::kSize) break;
+      ByteReader reader(body);
+      SetDataFormat(HVFAudioDescription::Read(reader));
+      hasFormat = true;
+    }
+    if (reachesPastEnd) break;
+    if (!isSoundData) mChunks.push_back(*chunk);
+    position = chunk->End();
+  }
+  if (!hasFormat) throw OSStatus{kFileError_InvalidFile};
+  if (mDataFormat.bytesPerPacket != 0) {
+    mMaximumPacketSize = mDataFormat.bytesPerPacket;
+    SetNumPackets(GetNumBytes() / mDataFormat.bytesPerPacket);
+  }
+  ParsePacketTableChunk();
+  mCountedFrames = CountFrames();
+}
+
+void HVFAudioFile::OpenSoundData(const ChunkInfo& chunk, SInt64 fileSize) {
+  UInt8 editCount[sizeof mEditCount] = {};
+  mDataSource->ReadBytes(chunk.DataOffset(), editCount);
+  mEditCount = LoadBig<UInt32>(editCount);
+  mDataOffset = chunk.offset + kSoundDataHeaderSize;
+
+  const auto dataSize = static_cast<SInt64>(chunk.DataSize());
+  const SInt64 available = std::max<SInt64>(0, fileSize - mDataOffset);
+  const SInt64 told = std::max<SInt64>(0, dataSize - static_cast<SInt64>(sizeof mEditCount));
+  const bool reachesEnd = dataSize < 0 || told > available;
+  // Whoever edits a file that was cut off must know where it really ends.
+  SetNumBytes(dataSize < 0 || (reachesEnd && CanWrite()) ? available : told);
+  ChunkInfo& listed = mChunks.emplace_back(chunk);
+  if (reachesEnd) listed.size = std::max<SInt64>(fileSize, mDataOffset) - chunk.offset;
+}
+
+void HVFAudioFile::InitializeDataSource(const AudioStreamBasicDescription& format, UInt32) {
+  ByteWriter header;
+  header.Be32(HVFFileHeader::kFileType);
+  header.Be16(HVFFileHeader::kVersion);
+  header.Be16(0);
+  ByteWriter description;
+  HVFAudioDescription::Write(description, format);
+  mAlignedDataOffset = CalcSoundDataAlign(ChunkInfo::kWideHeaderSize + description.Size());
+  const NewChunk chunks[] = {{kDescription, description.Span()}};
+  WriteNewFile(header.Span(), chunks);
+
+  ByteWriter openSize;
+  openSize.Be64(~UInt64{0});
+  mDataSource->WriteBytes(mDataOffset - sizeof mEditCount - openSize.Size(), openSize.Span());
+}
+
+void HVFAudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
+  if (!GetChunkByID(kDescription)) throw OSStatus{kFileError_InvalidFile};
+  SetDataFormat(format);
+  WriteDescription(format);
+}
+
+void HVFAudioFile::WriteDescription(const AudioStreamBasicDescription& format) {
+  ByteWriter description;
+  HVFAudioDescription::Write(description, format);
+  if (const ChunkInfo* chunk = GetChunkByID(kDescription)) {
+    mDataSource->WriteBytes(chunk->DataOffset(), description.Span());
+  }
+}
+
+void HVFAudioFile::UpdateSize() {
+  const ChunkInfo* soundData = GetChunkByID(kSoundData);
+  if (!soundData) return;
+  // A packet table must never list more than there is, even if nothing is written after this.
+  const bool becomesShorter = mDataOffset + GetNumBytes() < soundData->End();
+  if (becomesShorter) UpdatePacketTableChunk();
+  UpdateChunkSizes();
+  if (mDataModified) {
+    ByteWriter editCount;
+    editCount.Be32(mEditCount + 1);
+    mDataSource->WriteBytes(mDataOffset - editCount.Size(), editCount.Span());
+  }
+  if (!becomesShorter) UpdatePacketTableChunk();
+}
+
+void HVFAudioFile::Optimize() {
+  SInt64 sizeOfChunks = 0;
+  for (const ChunkInfo& chunk : mChunks) {
+    if (chunk.id == kSoundData) break;
+    if (chunk.id != kFiller) sizeOfChunks += static_cast<SInt64>(chunk.size);
+  }
+  mAlignedDataOffset = CalcSoundDataAlign(sizeOfChunks);
+  ChunkyAudioFile::Optimize();
+}
+
+void HVFAudioFile::Close() {
+  if (CanWrite()) AdjustPrimingForMultiLayerCodecs();
+  ChunkyAudioFile::Close();
+}
+
+void HVFAudioFile::AudioChanges() {
+  if (!CanWrite()) return;
+  mDataModified = true;
+  mNeedsSizeUpdate = true;
+}
+
+void HVFAudioFile::WriteBytes(bool useCache, SInt64 start, UInt32& ioCount, const void* buffer) {
+  AudioChanges();
+  try {
+    ChunkyAudioFile::WriteBytes(useCache, start, ioCount, buffer);
+  } catch (...) {
+    CutOffFragments();
+    throw;
+  }
+}
+
+void HVFAudioFile::CutOffFragments() {
+  if (CanWrite() && mIsOptimized) SetFileSize(mDataOffset + GetNumBytes());
+}
+
+void HVFAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
+                                SInt64 start, UInt32& ioPackets, const void* buffer) {
+  if (ioPackets == 0) return;
+  const UInt32 packets = std::exchange(ioPackets, 0);
+  AudioChanges();
+  const bool isVariable = mDataFormat.bytesPerPacket == 0;
+  if (isVariable && (!mPacketTable || mPacketTable->empty())) {
+    // Audio whose packets nobody knows can still be saved by hand, but not when it is written over.
+    if (GetNumBytes() > 0) throw OSStatus{kFileError_InvalidFile};
+    start = std::max<SInt64>(0, start);
+  }
+  const bool grows = isVariable || start > GetNumPackets() - packets;
+  if (grows && !mIsOptimized && GetNumBytes() <= kMostBytesToMove) Optimize();
+  ioPackets = packets;
+  try {
+    ChunkyAudioFile::WritePackets(useCache, bytes, descriptions, start, ioPackets, buffer);
+  } catch (...) {
+    CutOffFragments();
+    throw;
+  }
+}
+
+SInt64 HVFAudioFile::CalcSoundDataAlign(SInt64 sizeOfChunks) const {
+  AudioStreamBasicDescription format = mDataFormat;
+  UInt32 size = sizeof format;
+  const OSStatus status = AudioFormatGetProperty(kFormatProperty_FormatInfo, 0, nullptr, &size, &format);
+  if (status != kNoError || format.bytesPerPacket != 0 || format.framesPerPacket == 0) return kPage;
+  const Float64 bytesPerEntry = format.formatID == FourCC("qvls") ? 3 : 2;
+  const Float64 entries = format.sampleRate / format.framesPerPacket * mReserveDuration;
+  const auto tableSize = SaturateTo<SInt64>(std::min(std::ceil(entries * bytesPerEntry), kLargestReserve));
+  return std::max(kPage, (sizeOfChunks + tableSize + kPage + HVFPacketTableHeader::kSize) / kPage * kPage);
+}
+
+Float64 HVFAudioFile::GetReserveDuration() {
+  if (!CanWrite()) throw OSStatus{kFileError_UnsupportedOperation};
+  return mReserveDuration;
+}
+
+void HVFAudioFile::SetReserveDuration(Float64 seconds) {
+  if (mPacketTable && !mPacketTable->empty()) throw OSStatus{kFileError_UnsupportedOperation};
+  if (!std::isfinite(seconds) || seconds < 0) throw OSStatus{kParameterError};
+  if (seconds == mReserveDuration) return;
+  mReserveDuration = seconds;
+  Optimize();
+}
+
+namespace {
+
+constexpr const char* kExtensions[] = {"hvf"};
+constexpr const char* kTypeIdentifiers[] = {"quorvel.halvane-format"};
+constexpr const char* kMIMETypes[] = {"audio/x-hvf"};
+
+struct LinearFormats {
+  UInt32 flags;
+  std::initializer_list<UInt32> bits;
+};
+
+}  // namespace
+
+HVFAudioFormat::HVFAudioFormat(OSType fileType)
+    : AudioFileFormat(fileType, {"HVF", kExtensions, kTypeIdentifiers, kMIMETypes}) {}
+
+bool HVFAudioFormat::ExtensionIsThisFormat(std::string_view extension) const {
+  return AudioFileFormat::ExtensionIsThisFormat(extension) ||
+         (extension.size() == 4 && strncasecmp(extension.data(), "hvff", 4) == 0);
+}
+
+AudioFileFormat::Match HVFAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
+  return data.size() >= 4 && LoadBig<UInt32>(data.data()) == HVFFileHeader::kFileType ? Match::kYes : Match::kNo;
+}
+
+std::vector<UInt32> HVFAudioFormat::GetAvailableFormatIDs() const { return GetAllFormatIDs(); }
+
+std::vector<AudioStreamBasicDescription> HVFAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
+  constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
+  constexpr UInt32 kFloat = kStreamFormat_Float | kStreamFormat_Packed;
+  std::vector<AudioStreamBasicDescription> descriptions;
+  if (formatID == FourCC("lpcm")) {
+    for (const LinearFormats& formats : {LinearFormats{kInteger | kStreamFormat_BigEndian, {8, 16, 24, 32}},
+                                         {kFloat | kStreamFormat_BigEndian, {32, 64}},
+                                         {kInteger, {16, 24, 32}},
+                                         {kFloat, {32, 64}}}) {
+      for (const UInt32 bits : formats.bits) descriptions.push_back(LinearPCMToList(formats.flags, bits));
+    }
+  } else if (const std::vector<UInt32> formatIDs = GetAvailableFormatIDs();
+             std::ranges::find(formatIDs, formatID) != formatIDs.end()) {
+    descriptions.push_back({0, formatID, 0, 0, 0, 0, 0, 0, 0});
+  }
+  return descriptions;
+}
+
+std::unique_ptr<AudioFileObject> HVFAudioFormat::New() const { return std::make_unique<HVFAudioFile>(FileType()); }

@@ -1,0 +1,282 @@
+#include <algorithm>
+
+#include "file/InfoDictionary.h"
+#include "file/formats/ChannelLayoutBytes.h"
+#include "file/formats/HVFAudioFile.h"
+#include "file/formats/MarkerList.h"
+#include "file/formats/SourceBitDepth.h"
+#include "format/FormatInformation.h"
+#include "platform/runtime/QLObject.h"
+#include "utility/HvAudioChannelLayout.h"
+
+namespace {
+
+constexpr OSType kMagicCookie = FourCC("kuki");
+constexpr OSType kChannelLayout = FourCC("chan");
+constexpr OSType kMarkers = FourCC("mark");
+constexpr OSType kRegions = FourCC("regn");
+constexpr OSType kStrings = FourCC("strg");
+constexpr OSType kInfo = FourCC("info");
+constexpr OSType kFormatList = FourCC("ldsc");
+
+UInt32 SizeOf(const ChunkInfo& chunk) { return static_cast<UInt32>(std::min<UInt64>(chunk.DataSize(), UINT32_MAX)); }
+
+void CopyNames(std::span<const AudioFileMarker> markers, HVFStringsWrapper& names) {
+  for (const AudioFileMarker& marker : markers) {
+    if (marker.name) names.Put(marker.markerID, marker.name);
+  }
+}
+
+/// Gives the caller markers with their names.
+void ConvertMarkers(std::span<const AudioFileMarker> markers, const HVFStringsWrapper& names,
+                    std::span<AudioFileMarker> out) {
+  for (size_t i = 0; i < out.size(); ++i) {
+    out[i] = markers[i];
+    out[i].name = QLRetain(names.Get(markers[i].markerID));
+  }
+}
+
+constexpr size_t kRegionListHeaderSize = offsetof(AudioFileRegionList, regions);
+constexpr size_t kRegionHeaderSize = offsetof(AudioFileRegion, markers);
+
+UInt64 SizeOfRegion(UInt64 markers) { return kRegionHeaderSize + markers * sizeof(AudioFileMarker); }
+
+/// Calls with each region of an application's list. Throws when the list ends before its last region does.
+template <class Body>
+void ForEachRegion(UInt32 size, const void* list, Body&& body) {
+  const auto* header = static_cast<const AudioFileRegionList*>(list);
+  const auto* next = reinterpret_cast<const UInt8*>(header->regions);
+  UInt64 left = size - kRegionListHeaderSize;
+  for (UInt32 i = 0; i < header->numberRegions; ++i) {
+    const auto* region = reinterpret_cast<const AudioFileRegion*>(next);
+    if (left < kRegionHeaderSize || left < SizeOfRegion(region->numberMarkers)) {
+      throw OSStatus{kFileError_BadPropertySize};
+    }
+    body(*region, std::span(region->markers, region->numberMarkers));
+    next += SizeOfRegion(region->numberMarkers);
+    left -= SizeOfRegion(region->numberMarkers);
+  }
+}
+
+}  // namespace
+
+AudioFileValueInfo HVFAudioFile::GetMagicCookieDataSize() {
+  const ChunkInfo* chunk = GetChunkByID(kMagicCookie);
+  return {chunk ? SizeOf(*chunk) : 0, true};
+}
+
+void HVFAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
+  const UInt32 room = std::exchange(ioSize, 0);
+  const ChunkInfo* chunk = GetChunkByID(kMagicCookie);
+  if (!chunk) throw OSStatus{kFileError_InvalidChunk};
+  if (room < SizeOf(*chunk)) throw OSStatus{kFileError_BadPropertySize};
+  const std::span cookie(static_cast<UInt8*>(outData), SizeOf(*chunk));
+  ioSize = static_cast<UInt32>(mDataSource->ReadBytes(chunk->DataOffset(), cookie));
+}
+
+void HVFAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
+  AddUniqueChunk(kMagicCookie, {static_cast<const UInt8*>(data), size});
+
+  AudioStreamBasicDescription format = mDataFormat;
+  UInt32 formatSize = sizeof format;
+  if (AudioFormatGetProperty(kFormatProperty_FormatInfo, size, data, &formatSize, &format) == kNoError &&
+      IsDataFormatSupported(format)) {
+    UpdateDataFormat(format);
+  }
+
+  std::vector<AudioFormatListItem> layers;
+  AudioFormatInfo info{{}, data, size};
+  info.format.formatID = mDataFormat.formatID;
+  const OSStatus status = CatchStatus(kMemoryFullError, kFileError_Unspecified, [&] {
+    layers = AudioFormatProperty_FormatList(info);
+    return OSStatus{kNoError};
+  });
+  // Nobody may know the format: then the file just keeps the cookie.
+  if (status != kNoError || layers.empty()) return;
+  if (layers.size() > 1) SetFormatList(static_cast<UInt32>(layers.size() * sizeof layers[0]), layers.data());
+  mLayerFormat = layers.back().format;
+}
+
+AudioFileValueInfo HVFAudioFile::GetChannelLayoutSize() {
+  const ChunkInfo* chunk = GetChunkByID(kChannelLayout);
+  if (!chunk) throw OSStatus{kFileError_InvalidChunk};
+  return {SizeOf(*chunk), true};
+}
+
+void HVFAudioFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
+  const UInt32 room = std::exchange(ioSize, 0);
+  const ChunkInfo* chunk = GetChunkByID(kChannelLayout);
+  if (!chunk) throw OSStatus{kFileError_InvalidChunk};
+  if (room < SizeOf(*chunk)) throw OSStatus{kFileError_BadPropertySize};
+  const std::span layout(static_cast<UInt8*>(outLayout), SizeOf(*chunk));
+  ioSize = static_cast<UInt32>(mDataSource->ReadBytes(chunk->DataOffset(), layout));
+  AudioChannelLayout_BtoN(static_cast<AudioChannelLayout*>(outLayout), ioSize);
+}
+
+void HVFAudioFile::SetChannelLayout(UInt32 size, const void* layout) {
+  if (!IsWholeChannelLayout(layout, size)) throw OSStatus{kFileError_BadPropertySize};
+  const UInt32 channels =
+      AudioFormatProperty_NumberOfChannelsForLayout(*static_cast<const AudioChannelLayout*>(layout));
+  if (channels != mDataFormat.channelsPerFrame) throw OSStatus{kParameterError};
+  const auto* bytes = static_cast<const UInt8*>(layout);
+  std::vector<UInt8> copy(bytes, bytes + size);
+  AudioChannelLayout_NtoB(reinterpret_cast<AudioChannelLayout*>(copy.data()), size);
+  AddUniqueChunk(kChannelLayout, copy);
+}
+
+AudioFileValueInfo HVFAudioFile::GetMarkerListSize() {
+  const ChunkInfo* chunk = GetChunkByID(kMarkers);
+  if (!chunk) return {0, true};
+  return {MarkerListSize(HVFMarkerChunk::Read(ReadChunkData(*chunk)).markers.size()), true};
+}
+
+void HVFAudioFile::GetMarkerList(UInt32& ioSize, void* outList) {
+  const UInt32 room = std::exchange(ioSize, 0);
+  const ChunkInfo* chunk = GetChunkByID(kMarkers);
+  if (!chunk) return;
+  const HVFMarkerChunk found = HVFMarkerChunk::Read(ReadChunkData(*chunk));
+  const std::span<AudioFileMarker> markers = StartMarkerList(outList, room, found.markers.size());
+  ConvertMarkers(found.markers, GetStringTable(), markers);
+  if (room < MarkerListSize(0)) return;
+  static_cast<AudioFileMarkerList*>(outList)->smpteTimeType = found.smpteTimeType;
+  ioSize = MarkerListSize(markers.size());
+}
+
+void HVFAudioFile::SetMarkerList(UInt32 size, const void* list) {
+  if (size < MarkerListSize(0)) throw OSStatus{kFileError_BadPropertySize};
+  const std::span<const AudioFileMarker> markers = MarkersOfList(list, size);
+  HVFStringsWrapper names = GetStringTable();
+  CopyNames(markers, names);
+  SetStringTable(names);
+
+  const UInt32 smpteTimeType = static_cast<const AudioFileMarkerList*>(list)->smpteTimeType;
+  ByteWriter body;
+  HVFMarkerChunk{smpteTimeType, {markers.begin(), markers.end()}}.Write(body);
+  AddUniqueChunk(kMarkers, body.Span());
+}
+
+HVFRegionChunk HVFAudioFile::GetRegions() {
+  const ChunkInfo* chunk = GetChunkByID(kRegions);
+  return chunk ? HVFRegionChunk::Read(ReadChunkData(*chunk)) : HVFRegionChunk{};
+}
+
+AudioFileValueInfo HVFAudioFile::GetRegionListSize() {
+  if (!GetChunkByID(kRegions)) return {0, true};
+  UInt64 size = kRegionListHeaderSize;
+  for (const HVFRegionChunk::Region& region : GetRegions().regions) size += SizeOfRegion(region.markers.size());
+  if (size > UINT32_MAX) throw OSStatus{kFileError_InvalidChunk};
+  return {static_cast<UInt32>(size), true};
+}
+
+void HVFAudioFile::GetRegionList(UInt32& ioSize, void* outList) {
+  const UInt32 room = std::exchange(ioSize, 0);
+  const UInt32 size = GetRegionListSize().size;
+  if (size == 0) return;
+  if (room < size) throw OSStatus{kFileError_BadPropertySize};
+  const HVFRegionChunk found = GetRegions();
+  const HVFStringsWrapper names = GetStringTable();
+  auto* list = static_cast<AudioFileRegionList*>(outList);
+  list->smpteTimeType = found.smpteTimeType;
+  list->numberRegions = static_cast<UInt32>(found.regions.size());
+  auto* next = reinterpret_cast<UInt8*>(list->regions);
+  for (const HVFRegionChunk::Region& region : found.regions) {
+    auto* out = reinterpret_cast<AudioFileRegion*>(next);
+    out->regionID = region.regionID;
+    out->name = QLRetain(names.Get(region.regionID));
+    out->flags = region.flags;
+    out->numberMarkers = static_cast<UInt32>(region.markers.size());
+    ConvertMarkers(region.markers, names, {out->markers, region.markers.size()});
+    next += SizeOfRegion(region.markers.size());
+  }
+  ioSize = size;
+}
+
+void HVFAudioFile::SetRegionList(UInt32 size, const void* list) {
+  if (size < kRegionListHeaderSize) throw OSStatus{kFileError_BadPropertySize};
+  HVFStringsWrapper names = GetStringTable();
+  HVFRegionChunk chunk{static_cast<const AudioFileRegionList*>(list)->smpteTimeType};
+  ForEachRegion(size, list, [&](const AudioFileRegion& region, std::span<const AudioFileMarker> markers) {
+    if (region.name) {
+      names.Put(region.regionID, region.name);
+      CopyNames(markers, names);
+    }
+    chunk.regions.push_back({region.regionID, region.flags, {markers.begin(), markers.end()}});
+  });
+  SetStringTable(names);
+  ByteWriter body;
+  chunk.Write(body);
+  AddUniqueChunk(kRegions, body.Span());
+}
+
+HVFStringsWrapper HVFAudioFile::GetStringTable() {
+  HVFStringsWrapper strings;
+  if (const ChunkInfo* chunk = GetChunkByID(kStrings)) strings.ImportHVFStrings(ReadChunkData(*chunk));
+  return strings;
+}
+
+void HVFAudioFile::SetStringTable(const HVFStringsWrapper& strings) {
+  AddUniqueChunk(kStrings, strings.ExportHVFStrings());
+}
+
+void HVFAudioFile::ReadInfo(HvQLDictionary& dictionary) {
+  if (const ChunkInfo* chunk = GetChunkByID(kInfo)) parseInfoStringsChunk(ReadChunkData(*chunk), dictionary);
+}
+
+void HVFAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {
+  ReadInfo(dictionary);
+  ChunkyAudioFile::GetInfoDictionary(dictionary);
+}
+
+void HVFAudioFile::SetInfoDictionary(const HvQLDictionary& dictionary) {
+  AddUniqueChunk(kInfo, MakeHVFInfoChunk(dictionary));
+}
+
+std::optional<SInt32> HVFAudioFile::GetSourceBitDepth() {
+  if (const SInt32 depth = GetSourceBitDepthFromASBD(mDataFormat)) return depth;
+  HvQLDictionary info;
+  ReadInfo(info);
+  QLStringRef text = nullptr;
+  info.GetString(InfoDictionaryKeys::sAFDictionary_SourceBitDepth, text);
+  return SourceBitDepthFromText(QLUTF8(text));
+}
+
+void HVFAudioFile::SetSourceBitDepth(SInt32 depth) {
+  if (depth == 0) return;
+  HvQLDictionary info;
+  ReadInfo(info);
+  info.AddCString(InfoDictionaryKeys::sAFDictionary_SourceBitDepth, TextOfSourceBitDepth(depth).c_str());
+  SetInfoDictionary(info);
+}
+
+AudioFileValueInfo HVFAudioFile::GetFormatListInfo() {
+  const ChunkInfo* chunk = GetChunkByID(kFormatList);
+  if (!chunk) return ChunkyAudioFile::GetFormatListInfo();
+  const UInt64 items = chunk->DataSize() / HVFAudioFormatListItem::kSize;
+  if (chunk->DataSize() % HVFAudioFormatListItem::kSize != 0 || items > UINT32_MAX / sizeof(AudioFormatListItem)) {
+    throw OSStatus{kFileError_InvalidChunk};
+  }
+  return {static_cast<UInt32>(items * sizeof(AudioFormatListItem)), true};
+}
+
+void HVFAudioFile::GetFormatList(UInt32& ioSize, void* outItems) {
+  const ChunkInfo* chunk = GetChunkByID(kFormatList);
+  if (!chunk) return ChunkyAudioFile::GetFormatList(ioSize, outItems);
+  if (ioSize < sizeof(AudioFormatListItem)) throw OSStatus{kFileError_BadPropertySize};
+  const size_t count = std::min(ioSize, GetFormatListInfo().size) / sizeof(AudioFormatListItem);
+  const std::vector<UInt8> bytes = mDataSource->ReadBlock(chunk->DataOffset(), count * HVFAudioFormatListItem::kSize);
+  ByteReader reader(bytes, kFileError_InvalidChunk);
+  for (size_t i = 0; i < count; ++i) {
+    const AudioFormatListItem item = HVFtoAF_FormatListItem(reader);
+    std::memcpy(static_cast<UInt8*>(outItems) + i * sizeof item, &item, sizeof item);
+  }
+  ioSize = static_cast<UInt32>(count * sizeof(AudioFormatListItem));
+}
+
+void HVFAudioFile::SetFormatList(UInt32 size, const void* items) {
+  ByteWriter body;
+  for (size_t i = 0; i < size / sizeof(AudioFormatListItem); ++i) {
+    AFtoHVF_FormatListItem(
+        LoadNative<AudioFormatListItem>(static_cast<const UInt8*>(items) + i * sizeof(AudioFormatListItem)), body);
+  }
+  AddUniqueChunk(kFormatList, body.Span());
+}
