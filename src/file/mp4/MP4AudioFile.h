@@ -90,6 +90,7 @@ class MP4AudioFile : public AudioFileObject {
   AudioFileValueInfo GetReserveDurationSize() { return {sizeof(Float64), CanWrite()}; }
   SInt64 CalculateDataOffset(Float64 seconds) const;
   void BeginAudioData(ByteSpan firstPacket);
+  std::vector<UInt8> SerializeMovieBox() const;
   void WriteMovieBox();
   void MakeRoomForMovieBox(size_t size);
 

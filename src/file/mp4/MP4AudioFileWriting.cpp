@@ -61,7 +61,7 @@ void MP4AudioFile::SetMagicCookieData(UInt32 size, const void* data) {
   UInt32 formatSize = sizeof format;
   if (AudioFormatGetProperty(kFormatProperty_FormatInfo, size, cookie.data(), &formatSize, &format) == kNoError) {
     UpdateDataFormat(format);
-    mMovieBox->SetFramesPerPacket(format.framesPerPacket);
+    if (format.framesPerPacket != 0) mMovieBox->SetFramesPerPacket(format.framesPerPacket);
   }
   if (mDataFormat.formatID == FourCC("samr")) std::memcpy(&cookie[26], "damr", 4);
   mMagicCookie = std::move(cookie);
@@ -190,23 +190,20 @@ void MP4AudioFile::Close() {
   AudioFileObject::Close();
 }
 
-/// The file is a type box, room for the movie box, and the audio data in a box of its own. A movie box that is too
-/// large for its room goes behind the audio data, unless that shall be last.
-void MP4AudioFile::WriteMovieBox() {
-  if (!IsMP4MagicCookie(mDataFormat.formatID, mMagicCookie)) throw OSStatus{kFileError_Unspecified};
+std::vector<UInt8> MP4AudioFile::SerializeMovieBox() const {
   const UInt64 packetCount = Packets().PacketCount();
   const UInt64 frames = mMovieBox->GetTotalFrames();
-  const std::vector<UInt8> entry = MakeMP4SampleEntry(mDataFormat, mMagicCookie, mSourceBitDepth);
+  UInt64 framesPerPacket = mDataFormat.framesPerPacket;
+  if (framesPerPacket == 0 && packetCount > 0) framesPerPacket = frames / packetCount;
   const auto sampleRate = SaturateTo<UInt32>(mDataFormat.sampleRate);
-  const UInt64 framesPerPacket =
-      mDataFormat.framesPerPacket || packetCount == 0 ? mDataFormat.framesPerPacket : frames / packetCount;
+  const std::vector<UInt8> entry = MakeMP4SampleEntry(mDataFormat, mMagicCookie, mSourceBitDepth);
+  std::vector<UInt8> tags;
   NUMovieBox::Movie movie{.time = SecondsSince1904(),
                           .timeScale = sampleRate,
                           .duration = frames,
                           .sampleRate = sampleRate,
                           .packetsPerChunk = PacketsPerChunk(mDataFormat.sampleRate, framesPerPacket),
                           .sampleEntry = entry};
-  std::vector<UInt8> tags;
   if (mFileType == kFileType_M4A) {
     tags = mMetaData.Serialize();
     movie.userData = tags;
@@ -214,10 +211,16 @@ void MP4AudioFile::WriteMovieBox() {
     movie.duration = static_cast<UInt64>(mPacketTableInfo->validFrames);
     if (mPacketTableInfo->primingFrames || mPacketTableInfo->remainderFrames) movie.gaplessInfo = mPacketTableInfo;
   }
+  return mMovieBox->Serialize(movie);
+}
 
+/// The file is a type box, room for the movie box, and the audio data in a box of its own. A movie box that is too
+/// large for its room goes behind the audio data, unless that shall be last.
+void MP4AudioFile::WriteMovieBox() {
+  if (!IsMP4MagicCookie(mDataFormat.formatID, mMagicCookie)) throw OSStatus{kFileError_Unspecified};
   const auto roomStart = static_cast<SInt64>(MakeMP4FileTypeBox(mFileType).size());
-  std::vector<UInt8> box = mMovieBox->Serialize(movie);
-  if (packetCount == 0) {
+  std::vector<UInt8> box = SerializeMovieBox();
+  if (GetNumPackets() == 0) {
     mDataSource->WriteBytes(roomStart, box);
     return;
   }
@@ -229,7 +232,7 @@ void MP4AudioFile::WriteMovieBox() {
   };
   if (!fits() && mIsOptimized) {
     MakeRoomForMovieBox(box.size());
-    box = mMovieBox->Serialize(movie);
+    box = SerializeMovieBox();
   }
 
   ByteWriter front;
