@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "file/formats/AACAudioFile.h"
 #include "file/formats/AC3AudioFile.h"
 #include "file/formats/AIFFAudioFile.h"
 #include "file/formats/AMRAudioFile.h"
@@ -32,6 +33,7 @@ constexpr FormatRow kFormats[] = {
     {kFileType_NeXT, Make<NextAudioFormat>},
     {kFileType_AMR, Make<AMRAudioFormat>},
     {kFileType_AC3, Make<AC3AudioFormat>},
+    {kFileType_ADTS, Make<AACAudioFormat>},
     {kFileType_MP4, Make<MP4_AudioFormat>},
     {kFileType_M4A, Make<MP4_AudioFormat>},
     {kFileType_3GP, Make<MP4_AudioFormat>},

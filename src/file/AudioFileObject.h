@@ -138,9 +138,19 @@ class AudioFileObject {
 
   void SetDataFormat(const AudioStreamBasicDescription& format);
   void AppendPacket(const AudioStreamPacketDescription& packet);
+  /// What an application wants to write. Throws unless the packets lie in its bytes and follow the last one.
+  std::span<const AudioStreamPacketDescription> CheckNewPackets(UInt32 bytes,
+                                                                const AudioStreamPacketDescription* descriptions,
+                                                                SInt64 start, UInt32 count, const void* buffer);
+  /// Writes bytes behind the last packet and lists the packets in them, as far as they were written. The packets'
+  /// offsets count from where the run has runStart.
+  void AppendRun(bool useCache, ByteSpan run, SInt64 runStart, std::span<const AudioStreamPacketDescription> packets,
+                 UInt32& ioPackets);
   SInt64 CountListedPackets() const { return mPacketTable ? mPacketTable->size() : 0; }
   /// The end of the last listed packet.
   SInt64 EndOfPackets() const;
+  /// The first that do not reach behind a position.
+  SInt64 CountPacketsUpTo(SInt64 position) const;
   bool HasConstantPackets() const { return mDataFormat.bytesPerPacket != 0; }
   /// Takes the new count and brings the header up to date, now or later.
   void UpdateNumBytes(SInt64 count);
@@ -170,8 +180,6 @@ class AudioFileObject {
   bool mNeedsSizeUpdate = false;
 
  private:
-  /// The first that do not reach behind a position.
-  SInt64 CountPacketsUpTo(SInt64 position) const;
   void ReadConstantPackets(bool useCache, UInt32& outBytes, SInt64 start, UInt32& ioPackets, void* buffer);
   void WriteConstantPackets(bool useCache, SInt64 start, UInt32& ioPackets, const void* buffer);
   void AppendPackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions, SInt64 start,

@@ -183,10 +183,10 @@ void AudioFileObject::WriteConstantPackets(bool useCache, SInt64 start, UInt32& 
   ioPackets = count / packetSize;
 }
 
-void AudioFileObject::AppendPackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
-                                    SInt64 start, UInt32& ioPackets, const void* buffer) {
-  const std::span packets(descriptions, std::exchange(ioPackets, 0));
-  if (packets.empty()) return;
+std::span<const AudioStreamPacketDescription> AudioFileObject::CheckNewPackets(
+    UInt32 bytes, const AudioStreamPacketDescription* descriptions, SInt64 start, UInt32 count, const void* buffer) {
+  const std::span packets(descriptions, count);
+  if (packets.empty()) return packets;
   ScanForPackets(DataSource::kUnknownSize);
   if (!descriptions || start != CountListedPackets()) throw OSStatus{kFileError_InvalidPacket};
   if (!buffer) throw OSStatus{kFileError_Unspecified};
@@ -199,36 +199,46 @@ void AudioFileObject::AppendPackets(bool useCache, UInt32 bytes, const AudioStre
   }
   CheckFilePosition(end);
   if (!mIsOptimized) throw OSStatus{kFileError_NotOptimized};
+  return packets;
+}
 
+void AudioFileObject::AppendPackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
+                                    SInt64 start, UInt32& ioPackets, const void* buffer) {
+  const auto packets = CheckNewPackets(bytes, descriptions, start, std::exchange(ioPackets, 0), buffer);
   while (ioPackets < packets.size()) {
     // One write for all packets that lie back to back.
     const SInt64 runStart = packets[ioPackets].startOffset;
     SInt64 runEnd = runStart;
     UInt32 nextRun = ioPackets;
     while (nextRun < packets.size() && packets[nextRun].startOffset == runEnd) runEnd = EndOf(packets[nextRun++]);
-
-    const SInt64 fileStart = EndOfPackets();
-    const auto listWritten = [&] {
-      const SInt64 written = mDataSource->GetPos() - mDataOffset - fileStart;
-      for (; ioPackets < nextRun && EndOf(packets[ioPackets]) - runStart <= written; ++ioPackets) {
-        AudioStreamPacketDescription packet = packets[ioPackets];
-        packet.startOffset += fileStart - runStart;
-        AppendPacket(packet);
-      }
-      SetNumBytes(EndOfPackets());
-      SetNumPackets(CountListedPackets());
-      mNeedsSizeUpdate = true;
-    };
-    try {
-      mDataSource->WriteBytes(mDataOffset + fileStart,
-                              {static_cast<const UInt8*>(buffer) + runStart, static_cast<size_t>(runEnd - runStart)},
-                              useCache);
-    } catch (...) {
-      listWritten();
-      throw;
-    }
-    listWritten();
+    const ByteSpan run(static_cast<const UInt8*>(buffer) + runStart, static_cast<size_t>(runEnd - runStart));
+    AppendRun(useCache, run, runStart, packets.subspan(ioPackets, nextRun - ioPackets), ioPackets);
   }
+}
+
+void AudioFileObject::AppendRun(bool useCache, ByteSpan run, SInt64 runStart,
+                                std::span<const AudioStreamPacketDescription> packets, UInt32& ioPackets) {
+  const SInt64 fileStart = EndOfPackets();
+  const auto listWritten = [&] {
+    const SInt64 written = mDataSource->GetPos() - mDataOffset - fileStart;
+    for (AudioStreamPacketDescription packet : packets) {
+      packet.startOffset -= runStart;
+      if (EndOf(packet) > written) break;
+      packet.startOffset += fileStart;
+      AppendPacket(packet);
+      ++ioPackets;
+    }
+    SetNumBytes(EndOfPackets());
+    SetNumPackets(CountListedPackets());
+    mNeedsSizeUpdate = true;
+  };
+  try {
+    mDataSource->WriteBytes(mDataOffset + fileStart, run, useCache);
+  } catch (...) {
+    listWritten();
+    throw;
+  }
+  listWritten();
 }
 
 void AudioFileObject::PacketToFrame(AudioFileFrameTranslation& translation) {

@@ -1,0 +1,246 @@
+#include "file/formats/AACAudioFile.h"
+
+#include <algorithm>
+
+#include "file/formats/ADTSPacket.h"
+#include "file/formats/DataFormats.h"
+#include "file/formats/FrameFile.h"
+#include "file/mp4/bitstreams/ACMP4BitStreams.h"
+#include "file/mp4/bitstreams/ADTSHeader.h"
+#include "format/FormatInformation.h"
+#include "utility/ByteWriter.h"
+#include "utility/Saturate.h"
+
+namespace {
+
+constexpr UInt32 kFormatIDs[] = {FourCC("aac "), FourCC("aach"), FourCC("aacp"), FourCC("aacs")};
+constexpr UInt32 kLargestHeader = 9;
+
+bool IsFormatOfFile(UInt32 formatID) { return std::ranges::count(kFormatIDs, formatID) > 0; }
+
+/// Only the decoder knows what its cookie looks like.
+std::vector<UInt8> GetCookieOfFrame(ByteSpan frame) {
+  const CodecInstance decoder = OpenCodecComponent(FourCC("aac "), kComponentType_Decoder);
+  if (!decoder) return {};
+  CodecFrameRequest request{static_cast<UInt32>(frame.size()), frame.data(), 0, nullptr};
+  const auto ask = [&] {
+    UInt32 size = sizeof request;
+    return AudioCodecGetProperty(decoder.get(), kCodecProperty_CookieOfADTSFrame, &size, &request) == kNoError;
+  };
+  if (!ask()) return {};
+  std::vector<UInt8> cookie(request.magicCookieSize);
+  request.magicCookie = cookie.data();
+  if (cookie.empty() || !ask()) return {};
+  cookie.resize(std::min<size_t>(cookie.size(), request.magicCookieSize));
+  return cookie;
+}
+
+class AACAudioFile : public FrameFile {
+ public:
+  using FrameFile::FrameFile;
+
+  UInt32 GetPacketSizeUpperBound() override { return 768 * mDataFormat.channelsPerFrame; }
+  Float64 GetEstimatedDuration() override;
+  AudioFileValueInfo GetMagicCookieDataSize() override;
+  void GetMagicCookieData(UInt32& ioSize, void* outData) override;
+  void SetMagicCookieData(UInt32 size, const void* data) override;
+  AudioFileValueInfo GetChannelLayoutSize() override { return {sizeof(AudioChannelLayout), false}; }
+  AudioFileValueInfo GetFormatListInfo() override;
+  void GetFormatList(UInt32& ioSize, void* outItems) override;
+  void ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacketDescription* descriptions, SInt64 start,
+                   UInt32& ioPackets, void* buffer) override;
+  void WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions, SInt64 start,
+                    UInt32& ioPackets, const void* buffer) override;
+
+ private:
+  bool IsDataFormatSupported(const AudioStreamBasicDescription& format) override {
+    return IsFormatOfFile(format.formatID);
+  }
+  void OpenFromDataSource() override;
+  void InitializeDataSource(const AudioStreamBasicDescription&, UInt32) override {}
+  std::optional<Packet> FindPacket(FrameWindow& file, SInt64 position) override;
+
+  std::vector<AudioFormatListItem> ListFormats();
+  void MakeHeader(ByteSpan firstPacket);
+
+  std::vector<UInt8> mMagicCookie;
+  std::optional<MutableADTSHeader> mHeader;  // of the frames that are written
+};
+
+void AACAudioFile::OpenFromDataSource() {
+  const std::vector<UInt8> start = mDataSource->ReadBlock(0, kLargestHeader);
+  if (start.size() < kLargestHeader) throw OSStatus{kFileError_Unspecified};
+  ADTSHeader header;
+  ThrowIfError(static_cast<OSStatus>(header.Deserialize(start.data(), kLargestHeader)));
+  const std::vector<UInt8> frame = mDataSource->ReadBlock(0, header.FrameLength());
+  if (frame.size() < header.FrameLength()) throw OSStatus{kFileError_Unspecified};
+
+  DecoderConfigDescr config;
+  auto size = static_cast<UInt32>(frame.size());
+  ThrowIfError(ACMP4BitStreams::GetDecoderConfigFromADTSHeaderAndPCE(frame.data(), size, config));
+  mMagicCookie = GetCookieOfFrame(frame);
+  if (mMagicCookie.empty()) throw OSStatus{kFileError_UnsupportedDataFormat};
+  AudioStreamBasicDescription format{};
+  ThrowIfError(ACMP4BitStreams::ASBDFromDecoderConfig(config, format));
+  SetDataFormat(format);
+  ACMP4BitStreams::GetChannelLayoutTagFromDecoderConfig(config, mLayoutTag);
+  SetNumBytes(mDataSource->GetSize());
+}
+
+std::optional<FrameFile::Packet> AACAudioFile::FindPacket(FrameWindow& file, SInt64 position) {
+  const ByteSpan bytes = file.BytesAt(position, kLargestHeader);
+  auto headerSize = static_cast<UInt32>(bytes.size());
+  const UInt32 frameSize = ACMP4BitStreams::GetADTSPacketSize(bytes.data(), headerSize);
+  if (frameSize == 0 || position + frameSize > file.End()) return std::nullopt;
+  const bool hasOneBlock = (bytes[6] & 3) == 0;
+  if (!hasOneBlock) throw OSStatus{kFileError_InvalidFile};
+  return Packet{position + headerSize, frameSize - headerSize};
+}
+
+/// The first packets of many recordings are silence, which takes little room.
+Float64 AACAudioFile::GetEstimatedDuration() {
+  constexpr SInt64 kPacketsForEstimate = 16;
+  TryToListPackets(kPacketsForEstimate);
+  if (HasAllPackets()) return AudioFileObject::GetEstimatedDuration();
+  const SInt64 packets = CountListedPackets();
+  if (packets == 0) return 0;
+  const SInt64 skipped = std::min(packets, kPacketsForEstimate) / 2;
+  const SInt64 bytes = EndOfPackets() - (*mPacketTable)[skipped].startOffset;
+  const auto frames = static_cast<Float64>(mDataFormat.framesPerPacket * (packets - 1 - skipped));
+  return bytes > 0 ? frames * static_cast<Float64>(GetNumBytes()) / static_cast<Float64>(bytes) / mDataFormat.sampleRate
+                   : 0;
+}
+
+AudioFileValueInfo AACAudioFile::GetMagicCookieDataSize() {
+  if (mMagicCookie.empty()) throw OSStatus{kFileError_Unspecified};
+  return {static_cast<UInt32>(mMagicCookie.size()), CanWrite()};
+}
+
+void AACAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
+  if (ioSize < GetMagicCookieDataSize().size) throw OSStatus{kFileError_BadPropertySize};
+  std::ranges::copy(mMagicCookie, static_cast<UInt8*>(outData));
+  ioSize = static_cast<UInt32>(mMagicCookie.size());
+}
+
+void AACAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
+  const auto* bytes = static_cast<const UInt8*>(data);
+  mMagicCookie.assign(bytes, bytes + size);
+}
+
+std::vector<AudioFormatListItem> AACAudioFile::ListFormats() {
+  try {
+    return AudioFormatProperty_FormatList({mDataFormat, mMagicCookie.data(), static_cast<UInt32>(mMagicCookie.size())});
+  } catch (OSStatus) {
+    return {};
+  }
+}
+
+AudioFileValueInfo AACAudioFile::GetFormatListInfo() {
+  const size_t count = std::max<size_t>(1, ListFormats().size());
+  return {static_cast<UInt32>(count * sizeof(AudioFormatListItem)), false};
+}
+
+void AACAudioFile::GetFormatList(UInt32& ioSize, void* outItems) {
+  const std::vector<AudioFormatListItem> items = ListFormats();
+  if (items.empty()) return AudioFileObject::GetFormatList(ioSize, outItems);
+  const size_t count = std::min(items.size(), ioSize / sizeof(AudioFormatListItem));
+  if (count == 0) throw OSStatus{kFileError_BadPropertySize};
+  ioSize = static_cast<UInt32>(count * sizeof(AudioFormatListItem));
+  std::memcpy(outItems, items.data(), ioSize);
+}
+
+void AACAudioFile::ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacketDescription* descriptions,
+                               SInt64 start, UInt32& ioPackets, void* buffer) {
+  const SInt64 wantedEnd = std::min(start, DataSource::kUnknownSize - ioPackets) + ioPackets;
+  ScanForPackets(wantedEnd);
+  const SInt64 end = std::min(wantedEnd, CountListedPackets());
+  if (start > end) throw OSStatus{kFileError_InvalidPacket};
+
+  // One read brings the headers along. A buffer that was made for the largest packets may have no room for them.
+  const SInt64 origin = start < end ? (*mPacketTable)[start].startOffset : 0;
+  const AudioStreamPacketDescription last = start < end ? (*mPacketTable)[end - 1] : AudioStreamPacketDescription{};
+  const SInt64 span = last.startOffset + last.dataByteSize - origin;
+  if (!buffer || span > (end - start) * mMaximumPacketSize || span > UINT32_MAX) {
+    return FrameFile::ReadPackets(useCache, outBytes, descriptions, start, ioPackets, buffer);
+  }
+  ioPackets = 0;
+  outBytes = ReadBytes(useCache, origin, static_cast<UInt32>(span), buffer);
+  ioPackets = static_cast<UInt32>(std::min(end, CountPacketsUpTo(origin + outBytes)) - start);
+  for (UInt32 i = 0; descriptions && i < ioPackets; ++i) {
+    descriptions[i] = (*mPacketTable)[start + i];
+    descriptions[i].startOffset -= origin;
+  }
+}
+
+void AACAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
+                                SInt64 start, UInt32& ioPackets, const void* buffer) {
+  const auto packets = CheckNewPackets(bytes, descriptions, start, std::exchange(ioPackets, 0), buffer);
+  if (packets.empty()) return;
+  const auto payloadOf = [&](const AudioStreamPacketDescription& packet) {
+    return ByteSpan(static_cast<const UInt8*>(buffer) + packet.startOffset, packet.dataByteSize);
+  };
+  if (!mHeader) MakeHeader(payloadOf(packets[0]));
+
+  ByteWriter frames;
+  std::vector<AudioStreamPacketDescription> framed;
+  for (const AudioStreamPacketDescription& packet : packets) {
+    if (!mHeader->SetPayloadFrameLength(packet.dataByteSize)) break;
+    UInt8 header[kLargestHeader];
+    UInt32 headerSize = sizeof header;
+    mHeader->Serialize(header, headerSize);
+    frames.Bytes(header, headerSize);
+    framed.push_back({static_cast<SInt64>(frames.Size()), 0, packet.dataByteSize});
+    frames.Bytes(payloadOf(packet));
+  }
+  AppendRun(useCache, frames.Span(), 0, framed, ioPackets);
+  // A frame cannot be as long as the next packet needs.
+  if (framed.size() < packets.size()) throw OSStatus{kFileError_InvalidPacket};
+}
+
+void AACAudioFile::MakeHeader(ByteSpan firstPacket) {
+  if (mLayoutTag == 0) {
+    const UInt32 channels = mDataFormat.channelsPerFrame;
+    UInt32 channelsOfProgram = 0;
+    if (channels > 2) ParseADTSChannelConfig(HvBitStreamReader(firstPacket), channelsOfProgram, mLayoutTag);
+    if (mLayoutTag == 0 && channels != 7) {
+      mLayoutTag = ACMP4BitStreams::GetChannelLayoutTagFromChannelConfig(channels == 8 ? 7 : channels);
+    }
+  }
+  AudioFormatListItem core{mDataFormat, mLayoutTag};
+  if (mDataFormat.formatID != FourCC("aac ")) {
+    // The headers tell of the part of the stream that every decoder understands.
+    if (mMagicCookie.empty()) throw OSStatus{kFileError_Unspecified};
+    const std::vector<AudioFormatListItem> items = ListFormats();
+    if (!items.empty()) core = items.back();
+  }
+  constexpr UInt32 kLowComplexity = 1;
+  mHeader.emplace(SaturateTo<UInt32>(core.format.sampleRate),
+                  ACMP4BitStreams::GetChannelConfigFromChannelLayoutTag(core.channelLayoutTag), false, true,
+                  kLowComplexity, false);
+}
+
+constexpr const char* kExtensions[] = {"aac", "adts"};
+constexpr UInt32 kKTCCodes[] = {FourCC("aac ")};
+
+}  // namespace
+
+AACAudioFormat::AACAudioFormat(OSType fileType)
+    : AudioFileFormat(fileType, {"AAC ADTS", kExtensions, {}, {}, kKTCCodes}) {}
+
+AudioFileFormat::Match AACAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
+  return ADTSHeader().Deserialize(data.data(), static_cast<UInt32>(data.size())) == 0 ? Match::kYes : Match::kMaybe;
+}
+
+std::vector<UInt32> AACAudioFormat::GetAvailableFormatIDs() const {
+  std::vector<UInt32> formatIDs = GetAllFormatIDs();
+  std::erase_if(formatIDs, [](UInt32 formatID) { return !IsFormatOfFile(formatID); });
+  return formatIDs;
+}
+
+std::vector<AudioStreamBasicDescription> AACAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
+  std::vector<AudioStreamBasicDescription> descriptions = AudioFileFormat::GetAvailableStreamDescriptions(formatID);
+  for (AudioStreamBasicDescription& description : descriptions) FillOutAudioDescription(description, {}, false);
+  return descriptions;
+}
+
+std::unique_ptr<AudioFileObject> AACAudioFormat::New() const { return std::make_unique<AACAudioFile>(FileType()); }
