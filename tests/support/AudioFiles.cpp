@@ -100,11 +100,6 @@ OpenFile MemoryFile::Create(OSType fileType, const AudioStreamBasicDescription& 
   return OpenFile(file);
 }
 
-std::unique_ptr<DataSource> MemoryFile::Source() {
-  return std::make_unique<Seekable_DataSource>(
-      Seekable_DataSource::Callbacks{this, ReadProc, WriteProc, GetSizeProc, SetSizeProc});
-}
-
 OSStatus MemoryFile::ReadProc(void* self, SInt64 position, UInt32 count, void* buffer, UInt32* outCount) {
   const auto& file = *static_cast<MemoryFile*>(self);
   const size_t start = std::min<size_t>(position, file.bytes.size());

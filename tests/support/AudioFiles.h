@@ -65,7 +65,10 @@ class MemoryFile {
   OpenFile Edit(OSType typeHint = 0);
   OpenFile Create(OSType fileType, const AudioStreamBasicDescription& format, UInt32 flags = 0);
   /// For file objects without a registered type.
-  std::unique_ptr<DataSource> Source();
+  std::unique_ptr<DataSource> Source() {
+    return std::make_unique<Seekable_DataSource>(
+        Seekable_DataSource::Callbacks{this, ReadProc, WriteProc, GetSizeProc, SetSizeProc});
+  }
 
   std::vector<UInt8> bytes;
   /// The disk is full at this size: what fits is written.

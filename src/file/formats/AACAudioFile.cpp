@@ -155,21 +155,22 @@ void AACAudioFile::ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacke
   ScanForPackets(wantedEnd);
   const SInt64 end = std::min(wantedEnd, CountListedPackets());
   if (start > end) throw OSStatus{kFileError_InvalidPacket};
-
-  // One read brings the headers along. A buffer that was made for the largest packets may have no room for them.
-  const SInt64 origin = start < end ? (*mPacketTable)[start].startOffset : 0;
-  const AudioStreamPacketDescription last = start < end ? (*mPacketTable)[end - 1] : AudioStreamPacketDescription{};
-  const SInt64 span = last.startOffset + last.dataByteSize - origin;
-  if (!buffer || span > (end - start) * mMaximumPacketSize || span > UINT32_MAX) {
-    return FrameFile::ReadPackets(useCache, outBytes, descriptions, start, ioPackets, buffer);
+  if (start < end && buffer) {
+    // One read brings the headers along. A buffer that was made for the largest packets may have no room for them.
+    const SInt64 origin = (*mPacketTable)[start].startOffset;
+    const AudioStreamPacketDescription last = (*mPacketTable)[end - 1];
+    const SInt64 span = last.startOffset + last.dataByteSize - origin;
+    if (span <= std::min<SInt64>(UINT32_MAX, (end - start) * mMaximumPacketSize)) {
+      outBytes = ReadBytes(useCache, origin, static_cast<UInt32>(span), buffer);
+      ioPackets = static_cast<UInt32>(std::min(end, CountPacketsUpTo(origin + outBytes)) - start);
+      for (UInt32 i = 0; descriptions && i < ioPackets; ++i) {
+        descriptions[i] = (*mPacketTable)[start + i];
+        descriptions[i].startOffset -= origin;
+      }
+      return;
+    }
   }
-  ioPackets = 0;
-  outBytes = ReadBytes(useCache, origin, static_cast<UInt32>(span), buffer);
-  ioPackets = static_cast<UInt32>(std::min(end, CountPacketsUpTo(origin + outBytes)) - start);
-  for (UInt32 i = 0; descriptions && i < ioPackets; ++i) {
-    descriptions[i] = (*mPacketTable)[start + i];
-    descriptions[i].startOffset -= origin;
-  }
+  FrameFile::ReadPackets(useCache, outBytes, descriptions, start, ioPackets, buffer);
 }
 
 void AACAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
