@@ -258,6 +258,9 @@ const AudioFileStreamObject::PropertyRow AudioFileStreamObject::kProperties[] = 
     {kFileProperty_PacketTableInfo, sizeof(AudioFilePacketTableInfo),
      [](const Self& s) { return s.Known(kFileProperty_PacketTableInfo); }, false, true,
      [](const Self& s, void* value) { return Put(value, s.mPacketTableInfo); }},
+    {kFileProperty_SourceBitDepth, sizeof(SInt32),
+     [](const Self& s) -> OSStatus { return s.mSourceBitDepth != 0 ? 0 : kFileStreamError_UnsupportedProperty; }, true,
+     false, [](const Self& s, void* value) { return Put(value, s.mSourceBitDepth); }},
     {kFileProperty_PacketToFrame, sizeof(AudioFileFrameTranslation), nullptr, false, false,
      [](const Self& s, void* value) {
        return Translate<AudioFileFrameTranslation>(value, [&](auto& record) { return s.PacketToFrame(record); });

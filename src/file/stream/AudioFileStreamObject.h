@@ -85,6 +85,7 @@ class AudioFileStreamObject {
   std::vector<UInt8> mChannelLayout;  // an AudioChannelLayout with its descriptions
   std::optional<CompressedPacketTable> mPacketTable;
   AudioFilePacketTableInfo mPacketTableInfo = {};
+  SInt32 mSourceBitDepth = 0;  // where the file type tells it
   SInt64 mCurrentPacket = 0;
   SInt64 mBitRateSum = 0;  // of the packets that were delivered, where each has its own
 

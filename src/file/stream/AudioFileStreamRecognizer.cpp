@@ -13,7 +13,7 @@ OSType Recognize(ByteSpan data, OSType hint) {
   const AudioFileFormat* hinted = registry.Get(hint);
   const auto match = hinted ? hinted->FileDataIsThisFormat(data) : AudioFileFormat::Match::kNo;
   if (match == AudioFileFormat::Match::kYes) return hint;
-  if (IsV2Tag(data.data()) || IsV1Tag(data.data())) return FourCC("ID3 ");
+  if (IsV2Tag(data.data()) || IsV1Tag(data.data())) return kID3TagInFront;
   if (const AudioFileFormat* format = registry.GetFormatForData(data)) return format->FileType();
   return match == AudioFileFormat::Match::kMaybe ? hint : 0;
 }

@@ -1,5 +1,8 @@
 #include "file/stream/ChunkStream.h"
 
+#include "file/formats/ChannelLayoutBytes.h"
+#include "utility/HvAudioChannelLayout.h"
+
 bool ChunkStream::ParseHeader() {
   if (!mHeaderRead) {
     const UInt8* bytes = Input().Peek(mTraits.fileHeaderSize);
@@ -32,6 +35,14 @@ bool ChunkStream::ParseHeader() {
     Input().Skip(size + (mTraits.isPadded ? chunk.size % 2 : 0));
   }
   return false;
+}
+
+void ChunkStream::TakeChannelLayout(ByteSpan data) {
+  if (data.size() < AudioChannelLayoutSize(0)) throw OSStatus{kFileStreamError_InvalidFile};
+  mChannelLayout.assign(data.begin(), data.end());
+  AudioChannelLayout_BtoN(reinterpret_cast<AudioChannelLayout*>(mChannelLayout.data()),
+                          static_cast<UInt32>(mChannelLayout.size()));
+  Announce(kFileProperty_ChannelLayout);
 }
 
 void ChunkStream::AnnounceAudio(SInt64 numBytes) {

@@ -30,6 +30,8 @@ class ChunkStream : public AudioFileStreamObject {
   /// another parser.
   virtual void BeginAudio(const Chunk& chunk, ByteReader& header) = 0;
 
+  /// A layout as AIFF and HVF files have it.
+  void TakeChannelLayout(ByteSpan data);
   /// Announces a format with packets of one size, and where they are. The byte count may be -1.
   void AnnounceAudio(SInt64 numBytes);
 

@@ -157,7 +157,8 @@ bool MP4AudioStream::ReadTrack(const Box& box) {
 void MP4AudioStream::AnnounceTrack() {
   mDataFormat = mTrack->GetASBD();
   Announce(kFileProperty_DataFormat);
-  if (mTrack->GetSourceBitDepth() != 0 && Stream().IsCachedUserProperty(kFileProperty_SourceBitDepth)) {
+  mSourceBitDepth = mTrack->GetSourceBitDepth();
+  if (mSourceBitDepth != 0 && Stream().IsCachedUserProperty(kFileProperty_SourceBitDepth)) {
     Announce(kFileProperty_SourceBitDepth);
   }
   mMagicCookie = mTrack->GetMagicCookie();
@@ -247,24 +248,4 @@ bool MP4AudioStream::HandleDiscontinuity() {
     mCurrentPacket = static_cast<SInt64>(mTrack->Packets().FindOffset(0, position));
   }
   return true;
-}
-
-OSStatus MP4AudioStream::GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) {
-  if (propertyID != kFileProperty_SourceBitDepth) {
-    return AudioFileStreamObject::GetPropertyInfo(propertyID, outSize, outWritable);
-  }
-  outSize = sizeof(SInt32);
-  outWritable = false;
-  return kNoError;
-}
-
-OSStatus MP4AudioStream::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) {
-  if (propertyID != kFileProperty_SourceBitDepth) {
-    return AudioFileStreamObject::GetProperty(propertyID, ioSize, outData);
-  }
-  const SInt32 depth = mTrack ? mTrack->GetSourceBitDepth() : 0;
-  if (ioSize != sizeof depth) return kFileStreamError_BadPropertySize;
-  if (depth == 0) return kFileStreamError_ValueUnknown;
-  std::memcpy(outData, &depth, sizeof depth);
-  return kNoError;
 }

@@ -9,8 +9,6 @@ class MP4AudioStream final : public AudioFileStreamObject {
  public:
   using AudioFileStreamObject::AudioFileStreamObject;
 
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) override;
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) override;
   OSStatus Seek(SInt64 packet, SInt64& outByteOffset, UInt32& outFlags) override;
 
  private:

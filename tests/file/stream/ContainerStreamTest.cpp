@@ -29,6 +29,8 @@ struct Sample {
 };
 constexpr Sample kSamples[] = {
     {"a.au", "", FourCC("lpcm")},
+    {"a.wav", "", FourCC("lpcm")},
+    {"a.aif", "", FourCC("lpcm")},
     {"a.m4a", "-c:a aac -movflags +faststart", FourCC("aac ")},
     {"lossless.m4a", "-c:a alac -movflags +faststart", FourCC("qvls")},
     {"fragments.mp4", "-c:a aac -movflags +frag_keyframe+empty_moov+default_base_moof -frag_duration 200000",
@@ -55,6 +57,7 @@ TEST(ContainerStream, PacketsAreTheSameHoweverTheyCome) {
     });
     const auto expected = PacketsOfFile(path);
     EXPECT_TRUE(Join(packets) == Join(expected)) << ByteCount(packets) << " of " << ByteCount(expected) << " bytes";
+    // Others put several frames of uncompressed sound into a packet.
     EXPECT_TRUE(sample.format == FourCC("lpcm") || packets.size() == expected.size()) << packets.size();
 
     // The same behind a tag.
@@ -68,6 +71,61 @@ TEST(ContainerStream, PacketsAreTheSameHoweverTheyCome) {
     const auto offset = client.Get<SInt64>(kFileProperty_DataOffset);
     EXPECT_TRUE(std::equal(packets[0].begin(), packets[0].end(), tagged.begin() + offset)) << offset << " " << tagSize;
   }
+}
+
+/// Puts the packets of a file into an HVF file.
+std::string CopyToHVF(const TemporaryFolder& folder, const std::string& path) {
+  const OpenFile source = OpenFile::Read(path);
+  std::vector<AudioStreamPacketDescription> packets;
+  const Bytes audio = source.ReadPackets(&packets);
+  OpenFile copy = OpenFile::Create(folder / "copy.hvf", kFileType_HVF,
+                                   source.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat));
+  UInt32 size, count = static_cast<UInt32>(packets.size());
+  if (AudioFileGetPropertyInfo(source, kFileProperty_MagicCookie, &size, nullptr) == 0 && size != 0) {
+    const Bytes cookie = source.GetBytes(kFileProperty_MagicCookie);
+    EXPECT_EQ(AudioFileSetProperty(copy, kFileProperty_MagicCookie, size, cookie.data()), 0);
+  }
+  if (packets.empty()) count = static_cast<UInt32>(source.Get<SInt64>(kFileProperty_NumberPackets));
+  EXPECT_EQ(
+      AudioFileWritePackets(copy, true, static_cast<UInt32>(audio.size()), packets.data(), 0, &count, audio.data()), 0);
+  EXPECT_EQ(AudioFileOptimize(copy), 0);
+  EXPECT_EQ(copy.Close(), 0);
+  return folder / "copy.hvf";
+}
+
+TEST(ContainerStream, ReadsTheSystemsOwnFiles) {
+  const TemporaryFolder folder;
+  for (const char* name : {"a.wav", "a.m4a"}) {
+    SCOPED_TRACE(name);
+    const Sample& sample = *std::ranges::find(kSamples, std::string_view(name), &Sample::name);
+    const std::string path = Make(folder, sample);
+    const std::string copy = CopyToHVF(folder, path);
+    const auto packets = ParseInEveryWay(ReadWholeFile(copy));
+    EXPECT_TRUE(Join(packets) == OpenFile::Read(path).ReadPackets());
+    EXPECT_EQ(packets.size(), size_t(OpenFile::Read(path).Get<SInt64>(kFileProperty_NumberPackets)));
+    RunTool("rm " + copy);
+  }
+}
+
+TEST(ContainerStream, ReadsSpeechFrames) {
+  const TemporaryFolder folder;
+  RunTool("sox -n -r 8000 -c 1 " + folder / "a.wav" + " synth 1.3 sine 500 && sox " + folder / "a.wav" + " -t amr-nb " +
+          folder / "a.amr");
+  const Bytes file = ReadWholeFile(folder / "a.amr");
+  const auto packets = ParseInEveryWay(file);
+  Bytes frames(file.begin() + 6, file.end());
+  EXPECT_TRUE(Join(packets) == frames);
+}
+
+TEST(ContainerStream, HandsFramesInWAVEOverToTheirParser) {
+  const TemporaryFolder folder;
+  RunTool(kSound + "-c:a libmp3lame -b:a 128k " + folder / "a.wav");
+  const Bytes file = ReadWholeFile(folder / "a.wav");
+  const auto packets = ParseInEveryWay(file, 0, [](StreamClient& client) {
+    EXPECT_EQ(client.Get<OSType>(kFileProperty_FileType), OSType{kFileType_WAVE});
+    EXPECT_EQ(client.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).formatID, FourCC(".mp3"));
+  });
+  EXPECT_GT(packets.size(), 30u);
 }
 
 TEST(ContainerStream, SeeksToPackets) {

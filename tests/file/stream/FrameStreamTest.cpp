@@ -21,6 +21,7 @@ TEST(FrameStream, PacketsAreTheSameHoweverTheyCome) {
       {"vbr.mp3", "-q:a 4", FourCC(".mp3"), 44100},
       {"low.mp3", "-ar 16000 -ac 1 -id3v2_version 0", FourCC(".mp3"), 16000},
       {"two.mp2", "-b:a 192k", FourCC(".mp2"), 44100},
+      {"dolby.ac3", "-ar 48000", FourCC("ac-3"), 48000},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.name);

@@ -1,0 +1,51 @@
+#include "file/stream/WAVEAudioStream.h"
+
+#include "file/formats/WAVEFormat.h"
+#include "file/stream/MP3AudioStream.h"
+
+namespace {
+
+constexpr UInt32 kUnknownDataSize = 0xFFFFFFFF;
+constexpr size_t kFormatSize = 16;
+constexpr size_t kExtensibleFormatSize = 40;
+
+}  // namespace
+
+void WAVEAudioStream::ReadFileHeader(ByteReader& header) {
+  const UInt32 container = header.Be32();
+  header.Skip(4);
+  if (container != FourCC("RIFF") || header.Be32() != FourCC("WAVE")) throw OSStatus{kFileStreamError_InvalidFile};
+}
+
+ChunkStream::Chunk WAVEAudioStream::ReadChunkHeader(ByteReader& header) {
+  const UInt32 type = header.Be32();
+  return {type, header.Le32()};
+}
+
+void WAVEAudioStream::ReadChunk(UInt32 type, ByteSpan data) {
+  if (type == FourCC("wave")) {
+    mMagicCookie.assign(data.begin(), data.end());
+    Announce(kFileProperty_MagicCookie);
+    return;
+  }
+  mFormatChunk.assign(data.begin(), data.end());
+  const auto chunk = WAVEFormatChunkExtensible::Read(mFormatChunk);
+  const size_t needed = chunk.formatTag == WAVEFormatChunkExtensible::kExtensible ? kExtensibleFormatSize : kFormatSize;
+  if (data.size() < needed) throw OSStatus{kFileStreamError_InvalidFile};
+  if (NeedsWAVEMagicCookie(chunk.formatTag)) {
+    mMagicCookie = MakeWAVEMagicCookie(mFormatChunk);
+    Announce(kFileProperty_MagicCookie);
+  }
+}
+
+void WAVEAudioStream::BeginAudio(const Chunk& chunk, ByteReader&) {
+  if (mFormatChunk.empty()) throw OSStatus{kFileStreamError_InvalidFile};
+  FillDescriptionFromWAVEFormat(mDataFormat, mMagicCookie, WAVEFormatChunkExtensible::Read(mFormatChunk));
+  if (mDataFormat.formatID == FourCC(".mp3")) {
+    // Its frames say the rest.
+    Stream().SetNextParser(std::make_unique<MP3AudioStream>(Stream(), FileType()));
+    return;
+  }
+  AnnounceAudio(chunk.size == kUnknownDataSize ? -1 : chunk.size);
+  AnnounceReady(Input().Position());
+}
