@@ -14,6 +14,10 @@
 class OpenFile {
  public:
   OpenFile(OpenFile&& other) : mFile(std::exchange(other.mFile, nullptr)) {}
+  OpenFile& operator=(OpenFile&& other) {
+    std::swap(mFile, other.mFile);
+    return *this;
+  }
   ~OpenFile() {
     if (mFile) AudioFileClose(mFile);
   }

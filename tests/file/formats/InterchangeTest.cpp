@@ -142,4 +142,89 @@ TEST(OtherPrograms, WriteWhatWeReadAndEdit) {
   }
 }
 
+TEST(NewFiles, LeaveTheOldOneWhenTheyCannotHoldTheFormat) {
+  struct Case {
+    const char* what;
+    OSType fileType;
+    AudioStreamBasicDescription format;
+  };
+  for (const Case& test : {
+           Case{"compressed frames", kFileType_WAVE, {44100, FourCC(".mp3"), 0, 0, 1152, 0, 2, 0, 0}},
+           Case{"the other byte order", kFileType_WAVE, LinearPCM(44100, 2, 16, kBig)},
+           Case{"more channels than the header can count", kFileType_WAVE, LinearPCM(44100, 70'000, 8, kLittle)},
+           Case{"samples with padding", kFileType_WAVE, {44100, FourCC("lpcm"), kLittle, 4, 1, 4, 1, 24, 0}},
+           Case{"the other byte order", kFileType_AIFF, LinearPCM(44100, 2, 16, kLittle)},
+           Case{"the other byte order", kFileType_AIFC, LinearPCM(44100, 2, 16, kLittle)},
+           Case{"floating point", kFileType_AIFF, LinearPCM(44100, 2, 32, kBigFloat)},
+           Case{"unsigned samples", kFileType_AIFC, LinearPCM(44100, 2, 16, kBig & ~kStreamFormat_SignedInteger)},
+           Case{"samples with padding", kFileType_AIFC, {44100, FourCC("lpcm"), kBig, 4, 1, 4, 1, 24, 0}},
+       }) {
+    SCOPED_TRACE(test.what);
+    MemoryFile file(NoiseBytes(10));
+    EXPECT_THROW(file.Create(test.fileType, test.format), OSStatus);
+    EXPECT_EQ(file.bytes, NoiseBytes(10));
+  }
+}
+
+struct FileKind {
+  OSType fileType;
+  AudioStreamBasicDescription format;
+};
+class Containers : public testing::TestWithParam<FileKind> {};
+INSTANTIATE_TEST_SUITE_P(, Containers,
+                         testing::Values(FileKind{kFileType_WAVE, LinearPCM(44100, 2, 16, kLittle)},
+                                         FileKind{kFileType_AIFF, LinearPCM(44100, 2, 16, kBig)},
+                                         FileKind{kFileType_AIFC, LinearPCM(44100, 2, 16, kBig)}));
+
+TEST_P(Containers, CanBeEditedBehindATag) {
+  std::vector<UInt8> audio = NoiseBytes(20'000);
+  MemoryFile content;
+  OpenFile file = content.Create(GetParam().fileType, GetParam().format);
+  ASSERT_EQ(file.WritePackets(0, 5000, audio), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  std::vector<UInt8> tag{'I', 'D', '3', 3, 0, 0, 0, 0, 7, 0};
+  tag.resize(tag.size() + 7 * 128, 1);
+  content.bytes.insert(content.bytes.begin(), tag.begin(), tag.end());
+
+  const std::vector<Marker> markers = {{1, 9, "one"}, {2, 20, "two"}};
+  file = content.Edit();
+  EXPECT_EQ(SetMarkers(file, markers), kNoError);
+  EXPECT_EQ(AudioFileSetUserData(file, FourCC("note"), 0, 6000, audio.data()), kNoError);
+  EXPECT_EQ(file.WritePackets(5000, 1000, std::span(audio).first(4000)), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  audio.insert(audio.end(), audio.begin(), audio.begin() + 4000);
+
+  file = content.Read();
+  EXPECT_EQ(file.ReadPackets(), audio);
+  EXPECT_EQ(GetMarkers(file), markers);
+  EXPECT_EQ(file.Get<SInt64>(kFileProperty_DataOffset) % 4096, 0);
+  EXPECT_TRUE(std::equal(tag.begin(), tag.end(), content.bytes.begin()));
+}
+
+TEST_P(Containers, EndBeforeTheirSizesDo) {
+  constexpr SInt64 kLimit = 0xFFFFFFFF;
+  const TemporaryFolder folder;
+  const std::string path = folder / "large";
+  OpenFile file = OpenFile::Create(path, GetParam().fileType, GetParam().format);
+  // The file is full of holes and takes no room.
+  const SInt64 last = kLimit / 4096 * 4096 - 4096;
+  const std::vector<UInt8> packet = {1, 2, 3, 4};
+  const auto write = [&](SInt64 start) {
+    UInt32 count = 4;
+    return AudioFileWriteBytes(file, true, start, &count, packet.data());
+  };
+  EXPECT_EQ(write(last), kNoError);
+  EXPECT_EQ(write(last + 4096), kFileError_TooBig);
+  const std::vector<UInt8> note(10'000);
+  EXPECT_EQ(AudioFileSetUserData(file, FourCC("note"), 0, 10'000, note.data()), kFileError_TooBig);
+  ASSERT_EQ(file.Close(), kNoError);
+
+  file = OpenFile::Read(path);
+  EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberBytes), last + 4);
+  std::vector<UInt8> found(4);
+  UInt32 bytes = 4, packets = 1;
+  EXPECT_EQ(AudioFileReadPackets(file, true, &bytes, nullptr, last / 4, &packets, found.data()), kNoError);
+  EXPECT_EQ(found, packet);
+}
+
 }  // namespace

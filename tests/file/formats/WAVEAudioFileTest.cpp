@@ -99,21 +99,6 @@ TEST(WAVEAudioFile, DoesNotEditWhatItCouldDamage) {
   EXPECT_THROW(large.Edit(), OSStatus);
 }
 
-TEST(WAVEAudioFile, LeavesTheOldFileWhenItCannotWriteTheNewOne) {
-  AudioStreamBasicDescription layer3 = LinearPCM(44100, 2, 16, kInteger);
-  layer3.formatID = FourCC(".mp3");
-  for (const AudioStreamBasicDescription& format : {
-           layer3,
-           LinearPCM(44100, 2, 16, kInteger | kStreamFormat_BigEndian),
-           LinearPCM(44100, 40'000, 16, kInteger),
-           AudioStreamBasicDescription{44100, FourCC("lpcm"), kInteger, 4, 1, 4, 1, 24, 0},
-       }) {
-    MemoryFile file(NoiseBytes(10));
-    EXPECT_THROW(file.Create(kFileType_WAVE, format), OSStatus);
-    EXPECT_EQ(file.bytes, NoiseBytes(10));
-  }
-}
-
 TEST(WAVEAudioFile, KeepsMarkersAndOtherTexts) {
   const std::vector<UInt8> audio = NoiseBytes(40);
   MemoryFile content = Wave({Format(1, 44100, 2, 16), Chunk("data", audio),
