@@ -29,7 +29,12 @@ class OpenFile {
                          UInt32 flags = 0);
 
   operator AudioFileID() const { return mFile; }
-  OSStatus Close() { return AudioFileClose(std::exchange(mFile, nullptr)); }
+  /// After a failure it is still open.
+  OSStatus Close() {
+    const OSStatus status = AudioFileClose(mFile);
+    if (status == kFileNotOpenError || status == kNoError) mFile = nullptr;
+    return status;
+  }
 
   /// Throws the status. For values that are no lists.
   template <class T>

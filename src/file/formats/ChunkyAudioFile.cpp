@@ -237,10 +237,17 @@ void ChunkyAudioFile::WriteFormatChunk(OSType id, ByteSpan data) {
 }
 
 void ChunkyAudioFile::ReplaceChunk(size_t index, ByteSpan data) {
-  if (mChunks[index].DataSize() == data.size()) {
-    mDataSource->WriteBytes(mChunks[index].DataOffset(), data);
-  } else {
-    StoreChunk(mChunks[index].id, data, index);
+  const ChunkInfo chunk = mChunks[index];
+  if (chunk.DataSize() != data.size()) return StoreChunk(chunk.id, data, index);
+  const std::vector<UInt8> old = ReadChunkData(chunk);
+  try {
+    mDataSource->WriteBytes(chunk.DataOffset(), data);
+  } catch (...) {
+    CatchStatus(0, 0, [&] {
+      mDataSource->WriteBytes(chunk.DataOffset(), old);
+      return OSStatus{kNoError};
+    });
+    throw;
   }
 }
 

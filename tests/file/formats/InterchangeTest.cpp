@@ -142,6 +142,31 @@ TEST(OtherPrograms, WriteWhatWeReadAndEdit) {
   }
 }
 
+TEST(OtherPrograms, WriteTagsThatWeRead) {
+  const TemporaryFolder folder;
+  const std::map<std::string, std::string> all = {{"title", "Song"},        {"artist", "Ada"},   {"genre", "Folk"},
+                                                  {"comments", "Odd text"}, {"copyright", "No"}, {"album", "Album"}};
+  struct Case {
+    const char* extension;
+    const char* options;
+    std::vector<const char*> keys;
+  };
+  for (const Case& test : {
+           Case{"wav", "", {"title", "artist", "genre", "comments", "copyright"}},
+           Case{"aiff", "", {"title", "comments", "copyright"}},
+           Case{"aiff", "-write_id3v2 1", {"title", "artist", "genre", "album", "copyright"}},
+       }) {
+    SCOPED_TRACE(std::string(test.extension) + test.options);
+    const std::string path = folder / "tagged." + test.extension;
+    RunTool(
+        "ffmpeg -v error -y -f lavfi -i sine=d=0.1 -metadata title=Song -metadata artist=Ada -metadata genre=Folk "
+        "-metadata comment='Odd text' -metadata copyright=No -metadata album=Album " +
+        std::string(test.options) + " " + path);
+    std::map<std::string, std::string> info = GetInfo(OpenFile::Read(path));
+    for (const char* key : test.keys) EXPECT_EQ(info[key], all.at(key)) << key;
+  }
+}
+
 TEST(NewFiles, LeaveTheOldOneWhenTheyCannotHoldTheFormat) {
   struct Case {
     const char* what;
@@ -199,6 +224,38 @@ TEST_P(Containers, CanBeEditedBehindATag) {
   EXPECT_EQ(GetMarkers(file), markers);
   EXPECT_EQ(file.Get<SInt64>(kFileProperty_DataOffset) % 4096, 0);
   EXPECT_TRUE(std::equal(tag.begin(), tag.end(), content.bytes.begin()));
+}
+
+TEST_P(Containers, StayWholeWhereverAWriteBreaksOff) {
+  const std::vector<UInt8> audio = NoiseBytes(20'000);
+  const std::vector<Marker> before = {{1, 9, "one"}, {2, 20, "two"}};
+  const std::vector<Marker> after = {{2, 21, "two and a half"}, {1, 8, std::string(200, 'x')}};
+  MemoryFile original;
+  OpenFile file = original.Create(GetParam().fileType, GetParam().format, kNewFile_NoPageAlignment);
+  ASSERT_EQ(file.WritePackets(0, 5000, audio), kNoError);
+  ASSERT_EQ(SetMarkers(file, before), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+
+  bool hasFailed = true;
+  for (int goodWrites = 0; hasFailed; ++goodWrites) {
+    SCOPED_TRACE(goodWrites);
+    MemoryFile content(original.bytes);
+    file = content.Edit();
+    content.writesBeforeFailure = goodWrites;
+    const OSStatus marked = SetMarkers(file, after);
+    const OSStatus arranged = file.Set(kFileProperty_ChannelLayout, AudioChannelLayout{kChannelLayoutTag_Stereo});
+    AudioStreamBasicDescription slower = GetParam().format;
+    slower.sampleRate = 22050;
+    const OSStatus slowed = file.Set(kFileProperty_DataFormat, slower);
+    hasFailed = marked || arranged || slowed;
+    while (file.Close() != kNoError) hasFailed = true;
+
+    file = content.Read();
+    EXPECT_EQ(file.ReadPackets(), audio);
+    const std::vector<Marker> markers = GetMarkers(file);
+    EXPECT_TRUE(marked ? markers.size() == 2 : markers == after);
+    EXPECT_EQ(file.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).sampleRate, slowed ? 44100 : 22050);
+  }
 }
 
 TEST_P(Containers, EndBeforeTheirSizesDo) {
