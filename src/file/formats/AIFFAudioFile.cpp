@@ -7,14 +7,11 @@
 #include "file/InfoDictionary.h"
 #include "file/formats/AC3Bursts.h"
 #include "file/formats/AIFFCommonChunk.h"
-#include "file/formats/ChannelLayoutBytes.h"
 #include "file/formats/ChunkyAudioFile.h"
 #include "file/formats/DataFormats.h"
 #include "file/formats/MarkerList.h"
 #include "file/id3/ID3MemoryParser.h"
 #include "file/id3/ID3Objects.h"
-#include "format/FormatInformation.h"
-#include "utility/HvAudioChannelLayout.h"
 #include "utility/Saturate.h"
 
 namespace {
@@ -93,7 +90,7 @@ class AIFFAudioFile : public ChunkyAudioFile {
   void SetMarkerList(UInt32 size, const void* list) override;
   AudioFileValueInfo GetChannelLayoutSize() override;
   void GetChannelLayout(UInt32& ioSize, void* outLayout) override;
-  void SetChannelLayout(UInt32 size, const void* layout) override;
+  void SetChannelLayout(UInt32 size, const void* layout) override { SetLayoutChunk(kChannelLayout, size, layout); }
   void GetInfoDictionary(HvQLDictionary& dictionary) override;
   QLRef GetLyrics() override;
 
@@ -236,8 +233,7 @@ AudioFileValueInfo AIFFAudioFile::GetMagicCookieDataSize() {
 
 void AIFFAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
   if (mAC3Bursts) return mAC3Bursts->GetMagicCookie(ioSize, outData);
-  if (ioSize < GetUserDataSize(kCookie, 0)) throw OSStatus{kFileError_BadPropertySize};
-  GetUserData(kCookie, 0, ioSize, outData);
+  GetWholeChunk(kCookie, ioSize, outData);
 }
 
 void AIFFAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
@@ -250,27 +246,12 @@ void AIFFAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
 
 AudioFileValueInfo AIFFAudioFile::GetChannelLayoutSize() {
   if (mAC3Bursts) return {sizeof(AudioChannelLayout), true};
-  const UInt32 size = GetUserDataSize(kChannelLayout, 0);
-  if (size < AudioChannelLayoutSize(0)) throw OSStatus{kFileError_InvalidChunk};
-  return {size, true};
+  return GetLayoutChunkSize(kChannelLayout);
 }
 
 void AIFFAudioFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
   if (mAC3Bursts) return mAC3Bursts->GetChannelLayout(ioSize, outLayout);
-  if (ioSize < GetChannelLayoutSize().size) throw OSStatus{kFileError_BadPropertySize};
-  GetUserData(kChannelLayout, 0, ioSize, outLayout);
-  AudioChannelLayout_BtoN(static_cast<AudioChannelLayout*>(outLayout), ioSize);
-}
-
-void AIFFAudioFile::SetChannelLayout(UInt32 size, const void* layout) {
-  if (!IsWholeChannelLayout(layout, size)) throw OSStatus{kFileError_BadPropertySize};
-  const UInt32 channels =
-      AudioFormatProperty_NumberOfChannelsForLayout(*static_cast<const AudioChannelLayout*>(layout));
-  if (channels != mDataFormat.channelsPerFrame) throw OSStatus{kParameterError};
-  const auto* bytes = static_cast<const UInt8*>(layout);
-  std::vector<UInt8> inFile(bytes, bytes + size);
-  AudioChannelLayout_NtoB(reinterpret_cast<AudioChannelLayout*>(inFile.data()), size);
-  AddUniqueChunk(kChannelLayout, inFile);
+  GetLayoutChunk(kChannelLayout, ioSize, outLayout);
 }
 
 AudioFileValueInfo AIFFAudioFile::GetMarkerListSize() {

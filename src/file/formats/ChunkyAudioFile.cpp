@@ -4,7 +4,10 @@
 #include <array>
 #include <set>
 
+#include "file/formats/ChannelLayoutBytes.h"
 #include "file/id3/ID3TagBase.h"
+#include "format/FormatInformation.h"
+#include "utility/HvAudioChannelLayout.h"
 
 namespace {
 
@@ -234,6 +237,36 @@ void ChunkyAudioFile::AddUniqueChunk(OSType id, ByteSpan data) {
 void ChunkyAudioFile::WriteFormatChunk(OSType id, ByteSpan data) {
   AddUniqueChunk(id, data);
   if (GetChunkByID(id)->offset > mDataOffset) Optimize();
+}
+
+void ChunkyAudioFile::GetWholeChunk(OSType id, UInt32& ioSize, void* outData) {
+  const UInt32 room = std::exchange(ioSize, 0);
+  UInt32 size = GetUserDataSize(id, 0);
+  if (room < size) throw OSStatus{kFileError_BadPropertySize};
+  if (size > 0) GetUserData(id, 0, size, outData);
+  ioSize = size;
+}
+
+AudioFileValueInfo ChunkyAudioFile::GetLayoutChunkSize(OSType id) {
+  const UInt32 size = GetUserDataSize(id, 0);
+  if (size < AudioChannelLayoutSize(0)) throw OSStatus{kFileError_InvalidChunk};
+  return {size, true};
+}
+
+void ChunkyAudioFile::GetLayoutChunk(OSType id, UInt32& ioSize, void* outLayout) {
+  GetWholeChunk(id, ioSize, outLayout);
+  AudioChannelLayout_BtoN(static_cast<AudioChannelLayout*>(outLayout), ioSize);
+}
+
+void ChunkyAudioFile::SetLayoutChunk(OSType id, UInt32 size, const void* layout) {
+  if (!IsWholeChannelLayout(layout, size)) throw OSStatus{kFileError_BadPropertySize};
+  const UInt32 channels =
+      AudioFormatProperty_NumberOfChannelsForLayout(*static_cast<const AudioChannelLayout*>(layout));
+  if (channels != mDataFormat.channelsPerFrame) throw OSStatus{kParameterError};
+  const auto* bytes = static_cast<const UInt8*>(layout);
+  std::vector<UInt8> inFile(bytes, bytes + size);
+  AudioChannelLayout_NtoB(reinterpret_cast<AudioChannelLayout*>(inFile.data()), size);
+  AddUniqueChunk(id, inFile);
 }
 
 void ChunkyAudioFile::ReplaceChunk(size_t index, ByteSpan data) {

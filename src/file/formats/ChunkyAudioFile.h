@@ -87,6 +87,14 @@ class ChunkyAudioFile : public AudioFileObject {
   /// audio data that has become shorter.
   void UpdateChunkSizes();
 
+  // For properties that have a chunk of their own. Without it these answer 'chk?'.
+
+  void GetWholeChunk(OSType id, UInt32& ioSize, void* outData);
+  /// Layouts are big-endian in the file.
+  AudioFileValueInfo GetLayoutChunkSize(OSType id);
+  void GetLayoutChunk(OSType id, UInt32& ioSize, void* outLayout);
+  void SetLayoutChunk(OSType id, UInt32 size, const void* layout);
+
   std::vector<ChunkInfo> mChunks;  // in file order; pointers to them last until the next change
   /// Where page-aligned audio data starts in a new or optimized file, unless there are too many chunks before it.
   SInt64 mAlignedDataOffset = 4096;

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "file/InfoDictionary.h"
-#include "file/formats/ChannelLayoutBytes.h"
 #include "file/formats/HVFAudioFile.h"
 #include "file/formats/MarkerList.h"
 #include "file/formats/SourceBitDepth.h"
@@ -18,8 +17,6 @@ constexpr OSType kRegions = FourCC("regn");
 constexpr OSType kStrings = FourCC("strg");
 constexpr OSType kInfo = FourCC("info");
 constexpr OSType kFormatList = FourCC("ldsc");
-
-UInt32 SizeOf(const ChunkInfo& chunk) { return static_cast<UInt32>(std::min<UInt64>(chunk.DataSize(), UINT32_MAX)); }
 
 void CopyNames(std::span<const AudioFileMarker> markers, HVFStringsWrapper& names) {
   for (const AudioFileMarker& marker : markers) {
@@ -61,18 +58,10 @@ void ForEachRegion(UInt32 size, const void* list, Body&& body) {
 }  // namespace
 
 AudioFileValueInfo HVFAudioFile::GetMagicCookieDataSize() {
-  const ChunkInfo* chunk = GetChunkByID(kMagicCookie);
-  return {chunk ? SizeOf(*chunk) : 0, true};
+  return {GetChunkByID(kMagicCookie) ? GetUserDataSize(kMagicCookie, 0) : 0, true};
 }
 
-void HVFAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
-  const UInt32 room = std::exchange(ioSize, 0);
-  const ChunkInfo* chunk = GetChunkByID(kMagicCookie);
-  if (!chunk) throw OSStatus{kFileError_InvalidChunk};
-  if (room < SizeOf(*chunk)) throw OSStatus{kFileError_BadPropertySize};
-  const std::span cookie(static_cast<UInt8*>(outData), SizeOf(*chunk));
-  ioSize = static_cast<UInt32>(mDataSource->ReadBytes(chunk->DataOffset(), cookie));
-}
+void HVFAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) { GetWholeChunk(kMagicCookie, ioSize, outData); }
 
 void HVFAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
   AddUniqueChunk(kMagicCookie, {static_cast<const UInt8*>(data), size});
@@ -97,32 +86,13 @@ void HVFAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
   mLayerFormat = layers.back().format;
 }
 
-AudioFileValueInfo HVFAudioFile::GetChannelLayoutSize() {
-  const ChunkInfo* chunk = GetChunkByID(kChannelLayout);
-  if (!chunk) throw OSStatus{kFileError_InvalidChunk};
-  return {SizeOf(*chunk), true};
-}
+AudioFileValueInfo HVFAudioFile::GetChannelLayoutSize() { return GetLayoutChunkSize(kChannelLayout); }
 
 void HVFAudioFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
-  const UInt32 room = std::exchange(ioSize, 0);
-  const ChunkInfo* chunk = GetChunkByID(kChannelLayout);
-  if (!chunk) throw OSStatus{kFileError_InvalidChunk};
-  if (room < SizeOf(*chunk)) throw OSStatus{kFileError_BadPropertySize};
-  const std::span layout(static_cast<UInt8*>(outLayout), SizeOf(*chunk));
-  ioSize = static_cast<UInt32>(mDataSource->ReadBytes(chunk->DataOffset(), layout));
-  AudioChannelLayout_BtoN(static_cast<AudioChannelLayout*>(outLayout), ioSize);
+  GetLayoutChunk(kChannelLayout, ioSize, outLayout);
 }
 
-void HVFAudioFile::SetChannelLayout(UInt32 size, const void* layout) {
-  if (!IsWholeChannelLayout(layout, size)) throw OSStatus{kFileError_BadPropertySize};
-  const UInt32 channels =
-      AudioFormatProperty_NumberOfChannelsForLayout(*static_cast<const AudioChannelLayout*>(layout));
-  if (channels != mDataFormat.channelsPerFrame) throw OSStatus{kParameterError};
-  const auto* bytes = static_cast<const UInt8*>(layout);
-  std::vector<UInt8> copy(bytes, bytes + size);
-  AudioChannelLayout_NtoB(reinterpret_cast<AudioChannelLayout*>(copy.data()), size);
-  AddUniqueChunk(kChannelLayout, copy);
-}
+void HVFAudioFile::SetChannelLayout(UInt32 size, const void* layout) { SetLayoutChunk(kChannelLayout, size, layout); }
 
 AudioFileValueInfo HVFAudioFile::GetMarkerListSize() {
   const ChunkInfo* chunk = GetChunkByID(kMarkers);

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "file/formats/Chunks.h"
 #include "platform/runtime/QLRef.h"
 #include "support/AudioFiles.h"
 #include "support/Files.h"
-#include "utility/ByteWriter.h"
 #include "utility/IeeeExtended.h"
 
 using namespace std::string_literals;
@@ -12,16 +12,8 @@ namespace {
 
 constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_Packed;
 
-std::vector<UInt8> Bytes(std::string_view text) { return {text.begin(), text.end()}; }
-
-/// A chunk whose size may lie.
 std::vector<UInt8> Chunk(const char* id, ByteSpan data, std::optional<UInt32> size = {}) {
-  ByteWriter chunk;
-  chunk.Bytes(id, 4);
-  chunk.Be32(size.value_or(static_cast<UInt32>(data.size())));
-  chunk.Bytes(data);
-  chunk.Zeros(data.size() % 2);
-  return chunk.Release();
+  return MakeChunk(/*isBigEndian=*/true, id, data, size);
 }
 
 std::vector<UInt8> Common(UInt16 bits, UInt32 frames, std::string_view compression = "") {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "file/formats/Chunks.h"
 #include "support/AudioFiles.h"
 #include "support/Files.h"
-#include "utility/ByteWriter.h"
 
 using namespace std::string_literals;
 
@@ -12,14 +12,8 @@ namespace {
 
 constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
 
-/// A chunk whose size may lie.
 std::vector<UInt8> Chunk(const char* id, ByteSpan data, std::optional<UInt32> size = {}) {
-  ByteWriter chunk;
-  chunk.Bytes(id, 4);
-  chunk.Le32(size.value_or(static_cast<UInt32>(data.size())));
-  chunk.Bytes(data);
-  chunk.Zeros(data.size() % 2);
-  return chunk.Release();
+  return MakeChunk(/*isBigEndian=*/false, id, data, size);
 }
 
 std::vector<UInt8> Format(UInt16 tag, UInt32 sampleRate, UInt16 channels, UInt16 bits, ByteSpan more = {}) {
@@ -42,8 +36,6 @@ MemoryFile Wave(std::initializer_list<std::vector<UInt8>> chunks, const char* co
   for (const std::vector<UInt8>& chunk : chunks) file.Bytes(chunk);
   return MemoryFile(file.Release());
 }
-
-std::vector<UInt8> Bytes(std::string_view text) { return {text.begin(), text.end()}; }
 
 TEST(WAVEAudioFile, ReadsWhatIsThere) {
   const std::vector<UInt8> stereo = Format(1, 44100, 2, 16);
