@@ -62,8 +62,9 @@ AUIOElement& AUBase::GetIOElement(UInt32 scope, UInt32 element) {
 }
 
 void AUBase::SetBusCount(UInt32 scope, UInt32 count) {
-  if (IsInitialized()) throw OSStatus{kUnitError_Initialized};
-  GetScope(scope).SetNumberOfElements(count);
+  AUScope& changed = GetScope(scope);
+  if (IsInitialized() && !changed.IsDynamic()) throw OSStatus{kUnitError_Initialized};
+  changed.SetNumberOfElements(count);
 }
 
 // Lifecycle
@@ -167,18 +168,15 @@ OSStatus AUBase::StopNote(UInt32, NoteInstanceID, UInt32) { return kUnimplemente
 
 // Formats and sources
 
-void AUBase::UseSamples(HvStreamBasicDescription::CommonPCMFormat samples) {
-  mSamples = samples;
-  mDefaultFormat = HvStreamBasicDescription(44100, samples, 2, false);
+HvStreamBasicDescription::CommonPCMFormat AUBase::SamplesOf(HvStreamBasicDescription format) {
+  if (format.FractionBits() == 24) format.formatFlags |= kStreamFormat_SignedInteger;  // often left out
+  HvStreamBasicDescription::CommonPCMFormat samples;
+  format.IdentifyCommonPCMFormat(samples);
+  return samples;
 }
 
 bool AUBase::ValidFormat(UInt32, UInt32, const HvStreamBasicDescription& format) {
-  HvStreamBasicDescription tested = format;
-  if (!tested.IsFloat()) tested.formatFlags |= kStreamFormat_SignedInteger;  // often left out
-  HvStreamBasicDescription::CommonPCMFormat samples;
-  bool isInterleaved = false;
-  return tested.IdentifyCommonPCMFormat(samples, &isInterleaved) && samples == mSamples &&
-         (!isInterleaved || format.channelsPerFrame == 1);
+  return SamplesOf(format) == SamplesOf(mDefaultFormat) && format.ChannelsPerBuffer() == 1;
 }
 
 HvStreamBasicDescription AUBase::GetStreamFormat(UInt32 scope, UInt32 element) {
@@ -187,15 +185,10 @@ HvStreamBasicDescription AUBase::GetStreamFormat(UInt32 scope, UInt32 element) {
 
 /// The bus whose format a scope and element stand for. The global scope has that of the first output.
 AUIOElement& AUBase::BusOf(UInt32 scope, UInt32 element) {
-  switch (scope) {
-    case kUnitScope_Global:
-      return Output(0);
-    case kUnitScope_Input:
-    case kUnitScope_Output:
-      return GetIOElement(scope, element);
-    default:
-      throw OSStatus{kUnitError_InvalidScope};
-  }
+  AUElement& named = SafeGetElement(scope, element);
+  if (scope == kUnitScope_Global) return Output(0);
+  if (AUIOElement* bus = named.AsIOElement()) return *bus;
+  throw OSStatus{kUnitError_InvalidScope};
 }
 
 void AUBase::ChangeStreamFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescription& previous,
@@ -269,7 +262,7 @@ void AUBase::AddParameters(AUElement& element, UInt32 scope) {
   for (const auto& table : mParameterTables) {
     for (const AUParameterRow& row : table) {
       if (row.scope != scope) continue;
-      element.SetParameter(row.id, row.defaultValue);
+      element.SetParameter(row.id, row.defaultValue, true);
       isIndexed = isIndexed && row.id == count++;
     }
   }

@@ -171,13 +171,18 @@ class AUBase : public ComponentBase {
   // To be called in the constructor.
 
   /// The samples that the unit works with, one buffer a channel. Without this call they are 8.24 fixed point.
-  void UseSamples(HvStreamBasicDescription::CommonPCMFormat samples);
+  void UseSamples(HvStreamBasicDescription::CommonPCMFormat samples) { UseFormat({44100, samples, 2, false}); }
+  /// The format that the buses start with, when it is another one. ValidFormat tells what else they may have.
+  void UseFormat(const HvStreamBasicDescription& format) { mDefaultFormat = format; }
   void UseParameters(std::span<const AUParameterRow> rows);
   void UseProperties(std::span<const AUPropertyRow> rows) { mPropertyTables.push_back(rows); }
   /// All property, lifecycle and listener calls take this lock. It outlives the unit.
   void UseLock(HvMutex& lock) { mLock = &lock; }
   /// For a unit that needs its elements in its constructor. They are created once.
   void CreateElements();
+
+  /// kOther for what is no linear PCM of the usual kinds.
+  static HvStreamBasicDescription::CommonPCMFormat SamplesOf(HvStreamBasicDescription format);
 
   bool SetAFactoryPresetAsCurrent(const AUPreset& preset);
 
@@ -239,7 +244,6 @@ class AUBase : public ComponentBase {
   bool mHasElements = false;
   UInt32 mMaxFramesPerSlice = 1156;
   HvStreamBasicDescription mDefaultFormat;
-  HvStreamBasicDescription::CommonPCMFormat mSamples;
   const UInt32 mInitialElements[3];
   AUScope mScopes[4];
 

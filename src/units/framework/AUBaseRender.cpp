@@ -21,6 +21,12 @@ OSStatus CheckOutput(AUElement* bus, UInt32 frames, AudioBufferList& list) {
   return kNoError;
 }
 
+/// The same for a list that is processed. There are no buffers to lend for it.
+OSStatus CheckProcessed(AUElement* bus, UInt32 frames, AudioBufferList& list) {
+  const OSStatus status = CheckOutput(bus, frames, list);
+  return status == kNoError && !list.buffers[0].data ? OSStatus{kParameterError} : status;
+}
+
 OSStatus CheckInput(AUElement* bus, UInt32 frames, const AudioBufferList& list) {
   if (!bus) return kUnitError_InvalidElement;
   const HvStreamBasicDescription& format = bus->AsIOElement()->GetStreamFormat();
@@ -173,7 +179,7 @@ OSStatus AUBase::DoProcess(UInt32& ioActionFlags, const AudioTimeStamp& timeStam
   return Rendering(ioActionFlags, outputs, [&]() -> OSStatus {
     if (!(ioActionFlags & kRenderAction_DoNotCheckArguments)) {
       if (const OSStatus status = CheckCanRender(frames)) return status;
-      if (const OSStatus status = CheckOutput(Inputs().GetElement(0), frames, ioData)) return status;
+      if (const OSStatus status = CheckProcessed(Inputs().GetElement(0), frames, ioData)) return status;
     }
     return BeginRenderTime(timeStamp) ? ProcessBufferLists(ioActionFlags, ioData, ioData, frames) : OSStatus{kNoError};
   });
@@ -191,7 +197,7 @@ OSStatus AUBase::DoProcessMultiple(UInt32& ioActionFlags, const AudioTimeStamp& 
       }
       for (UInt32 bus = 0; bus < outputs.size(); ++bus) {
         if (!outputs[bus]) continue;
-        if (const OSStatus status = CheckOutput(Outputs().GetElement(bus), frames, *outputs[bus])) return status;
+        if (const OSStatus status = CheckProcessed(Outputs().GetElement(bus), frames, *outputs[bus])) return status;
       }
     }
     if (!BeginRenderTime(timeStamp)) return kNoError;

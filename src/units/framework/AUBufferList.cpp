@@ -39,7 +39,7 @@ void AUBufferList::Allocate(const HvStreamBasicDescription& format, UInt32 frame
   if (stride > UINT32_MAX) throw std::bad_alloc();
   const UInt64 size = stride * format.NumberBuffers();
   if (size > mMemorySize) {
-    mMemory = std::make_unique<UInt8[]>(size);
+    mMemory.push_back(std::make_unique<UInt8[]>(size));
     mMemorySize = size;
   }
   mFrames = frames;
@@ -47,8 +47,6 @@ void AUBufferList::Allocate(const HvStreamBasicDescription& format, UInt32 frame
 
 void AUBufferList::Deallocate() {
   mIsPrepared = false;
-  mMemory.reset();
-  mMemorySize = 0;
   mFrames = 0;
 }
 
@@ -70,7 +68,7 @@ AudioBufferList& AUBufferList::PrepareBuffer(const HvStreamBasicDescription& for
     throw OSStatus{kUnitError_TooManyFramesToProcess};
   }
   AudioBufferList& list = Shape(format, frames);
-  UInt8* data = mMemory.get();
+  UInt8* data = mMemory.empty() ? nullptr : mMemory.back().get();
   for (AudioBuffer& buffer : Buffers(list)) {
     buffer.data = data;
     data += stride;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "utility/HvBufferList.h"
 
@@ -10,8 +11,10 @@ class AUBufferList {
   AUBufferList() = default;
   explicit AUBufferList(const HvStreamBasicDescription& format) { Reserve(format); }
 
-  /// Room for the buffers of the format and for that many frames. Memory is never given back before Deallocate.
+  /// Room for the buffers of the format and for that many frames. Memory is never given back: whoever pulled the bus
+  /// may still be at work on it.
   void Allocate(const HvStreamBasicDescription& format, UInt32 frames);
+  /// No room until the next Allocate.
   void Deallocate();
 
   /// Points at the own memory. Throws when the slice is longer than what was allocated.
@@ -40,7 +43,7 @@ class AUBufferList {
   BufferListStorage mList{0};
   UInt32 mCapacity = 0;  // buffers that the list can hold
   bool mIsPrepared = false;
-  std::unique_ptr<UInt8[]> mMemory;
+  std::vector<std::unique_ptr<UInt8[]>> mMemory;  // each larger than the one before; the last is in use
   UInt64 mMemorySize = 0;
   UInt32 mFrames = 0;  // that each buffer in the memory has room for
 };

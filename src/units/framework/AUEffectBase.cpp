@@ -18,22 +18,26 @@ AUEffectBase::AUEffectBase(AudioComponentInstance instance, HvStreamBasicDescrip
 AUEffectBase::~AUEffectBase() = default;
 
 void AUEffectBase::Initialize() {
-  CheckChannels();
+  CheckFormats();
   MaintainKernels();
   mMainInput = &Input(0);
   mMainOutput = &Output(0);
   const HvStreamBasicDescription format = mMainOutput->GetStreamFormat();
-  format.IdentifyCommonPCMFormat(mCommonFormat);
+  mCommonFormat = SamplesOf(format);
   mBytesPerFrame = format.bytesPerFrame;
+  mChannelsPerBuffer = format.ChannelsPerBuffer();
   mInputSlice = BufferListStorage(mMainInput->GetStreamFormat());
   mOutputSlice = BufferListStorage(format);
 }
 
 void AUEffectBase::Cleanup() { mKernels.clear(); }
 
-void AUEffectBase::CheckChannels() {
-  const auto inputs = static_cast<SInt16>(Input(0).GetStreamFormat().channelsPerFrame);
-  const auto outputs = static_cast<SInt16>(Output(0).GetStreamFormat().channelsPerFrame);
+/// Effects convert nothing: input and output differ in the number of channels at most.
+void AUEffectBase::CheckFormats() {
+  const HvStreamBasicDescription& input = Input(0).GetStreamFormat();
+  const HvStreamBasicDescription& output = Output(0).GetStreamFormat();
+  const auto inputs = static_cast<SInt16>(input.channelsPerFrame);
+  const auto outputs = static_cast<SInt16>(output.channelsPerFrame);
   const auto accepts = [&](const AUChannelInfo& info) {
     if (info.inputChannels < 0 && info.outputChannels < 0) {
       if (info.inputChannels == -1 && info.outputChannels == -1) return inputs == outputs;
@@ -45,7 +49,9 @@ void AUEffectBase::CheckChannels() {
   const auto configurations = SupportedNumChannels();
   const bool fits = configurations.empty() ? inputs == outputs && inputs != 0
                                            : std::any_of(configurations.begin(), configurations.end(), accepts);
-  if (!fits) throw OSStatus{kUnitError_FormatNotSupported};
+  if (!fits || SamplesOf(input) != SamplesOf(output) || input.ChannelsPerBuffer() != output.ChannelsPerBuffer()) {
+    throw OSStatus{kUnitError_FormatNotSupported};
+  }
 }
 
 void AUEffectBase::MaintainKernels() {
@@ -140,28 +146,22 @@ void AUEffectBase::ProcessBufferListsT(UInt32& ioActionFlags, const AudioBufferL
                                        UInt32 frames) {
   const bool inputIsSilent = IsInputSilent(ioActionFlags, frames);
   ioActionFlags |= kRenderAction_OutputIsSilence;
-  const auto process = [&](AUKernelBase& kernel, const void* source, void* destination, UInt32 offset, UInt32 stride) {
-    bool silence = inputIsSilent;
-    kernel.Process(static_cast<const Sample*>(source) + offset, static_cast<Sample*>(destination) + offset, frames,
-                   stride, silence);
-    if (!silence) ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
-  };
-
-  if (input.numberBuffers == 1 && output.numberBuffers == 1) {
-    const UInt32 channels = output.buffers[0].numberChannels;
-    if (input.buffers[0].numberChannels != channels) throw OSStatus{kUnitError_FormatNotSupported};
-    for (UInt32 channel = 0; channel < mKernels.size() && channel < channels; ++channel) {
-      if (!mKernels[channel]) continue;
-      process(*mKernels[channel], input.buffers[0].data, output.buffers[0].data, channel, channels);
-    }
-    return;
-  }
-  for (UInt32 channel = 0; channel < output.numberBuffers; ++channel) {
-    AudioBuffer& buffer = output.buffers[channel];
-    if (channel >= input.numberBuffers) {
+  const UInt32 stride = mChannelsPerBuffer;
+  const UInt32 kernelsPerBuffer = mOnlyOneKernel ? 1 : stride;
+  for (UInt32 i = 0; i < output.numberBuffers; ++i) {
+    const AudioBuffer& buffer = output.buffers[i];
+    if (i >= input.numberBuffers) {
       std::memset(buffer.data, 0, buffer.dataByteSize);
-    } else if (channel < mKernels.size() && mKernels[channel]) {
-      process(*mKernels[channel], input.buffers[channel].data, buffer.data, 0, 1);
+      continue;
+    }
+    const auto* source = static_cast<const Sample*>(input.buffers[i].data);
+    auto* destination = static_cast<Sample*>(buffer.data);
+    for (UInt32 channel = 0; channel < kernelsPerBuffer; ++channel) {
+      const size_t kernel = mOnlyOneKernel ? 0 : i * size_t{stride} + channel;
+      if (kernel >= mKernels.size() || !mKernels[kernel]) continue;
+      bool silence = inputIsSilent;
+      mKernels[kernel]->Process(source + channel, destination + channel, frames, stride, silence);
+      if (!silence) ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
     }
   }
 }

@@ -26,19 +26,20 @@ class AUEffectBase : public AUBase {
                               UInt32 frames) override;
 
   Float64 GetSampleRate() { return Output(0).GetStreamFormat().sampleRate; }
+  /// Renders heed it. AudioUnitProcess does not: there it is up to the kernels.
+  virtual bool ShouldBypassEffect() const { return mBypass; }
 
  protected:
   virtual std::unique_ptr<AUKernelBase> NewKernel() { return nullptr; }
-  virtual bool ShouldBypassEffect() const { return mBypass; }
   virtual void SetBypassEffect(bool bypass) { mBypass = bypass; }
 
-  /// One kernel then works on all channels, through an override of ProcessBufferLists.
-  void UseOnlyOneKernel() { mOnlyOneKernel = true; }
+  /// One kernel then works on all channels: it is given each buffer whole, with the number of channels as the stride.
+  void UseOnlyOneKernel(bool onlyOne = true) { mOnlyOneKernel = onlyOne; }
   const std::vector<std::unique_ptr<AUKernelBase>>& Kernels() const { return mKernels; }
   bool IsInputSilent(UInt32 actionFlags, UInt32 frames);
 
  private:
-  void CheckChannels();
+  void CheckFormats();
   void MaintainKernels();
   OSStatus ProcessSlices(UInt32& ioActionFlags, const AudioBufferList& input, const AudioBufferList& output,
                          UInt32 frames);
@@ -59,6 +60,7 @@ class AUEffectBase : public AUBase {
   bool mOnlyOneKernel = false;
   HvStreamBasicDescription::CommonPCMFormat mCommonFormat = HvStreamBasicDescription::kOther;
   UInt32 mBytesPerFrame = 0;
+  UInt32 mChannelsPerBuffer = 0;
   SInt64 mTailFramesLeft = 0;  // of silent input that still may sound
   bool mRestartTail = true;
   BufferListStorage mInputSlice, mOutputSlice;

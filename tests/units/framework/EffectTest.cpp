@@ -62,6 +62,32 @@ class Tracer : public AUEffectBase {
   std::unique_ptr<AUKernelBase> NewKernel() override { return std::make_unique<Kernel>(*this); }
 };
 
+/// Cuts off what is too loud, with one kernel for mono and stereo, interleaved or not.
+class Clipper : public AUEffectBase {
+ public:
+  enum : UInt32 { kLevel = SONORIX_4CC("levl") };
+  static constexpr AUParameterRow kParameters[] = {{kLevel, "clip level", kParameterUnit_LinearGain, 0, 1, 0.5}};
+
+  explicit Clipper(AudioComponentInstance instance) : AUEffectBase(instance) {
+    UseFormat({44100, HvStreamBasicDescription::kFloat32, 2, true});
+    UseParameters(kParameters);
+    UseOnlyOneKernel();
+  }
+  bool ValidFormat(UInt32, UInt32, const HvStreamBasicDescription& format) override {
+    return SamplesOf(format) == HvStreamBasicDescription::kFloat32 && format.channelsPerFrame <= 2;
+  }
+
+ private:
+  struct Kernel : AUKernelBase {
+    using AUKernelBase::AUKernelBase;
+    void Process(const Float32* source, Float32* destination, UInt32 frames, UInt32 channels, bool&) override {
+      const Float32 level = mUnit.ShouldBypassEffect() ? INFINITY : GetParameter(kLevel);
+      for (UInt32 i = 0; i < frames * channels; ++i) destination[i] = std::clamp(source[i], -level, level);
+    }
+  };
+  std::unique_ptr<AUKernelBase> NewKernel() override { return std::make_unique<Kernel>(*this); }
+};
+
 /// A source that counts its frames from 1.
 OSStatus Ramp(void*, UInt32*, const AudioTimeStamp* time, UInt32, UInt32 frames, AudioBufferList* data) {
   for (AudioBuffer& buffer : Buffers(*data)) {
@@ -178,12 +204,57 @@ TEST(Effect, OutputsWithoutAnInputAreSilent) {
   EXPECT_THAT(output[1], Each(0));
 }
 
-TEST(Effect, ChannelCountsMustFit) {
-  const Unit unit = OpenUnit<LowPass>();
-  auto format = unit.Get<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, kUnitScope_Input);
-  format.channelsPerFrame = 1;
-  ASSERT_EQ(unit.Set(kUnitProperty_StreamFormat, format, kUnitScope_Input), 0);
-  EXPECT_EQ(AudioUnitInitialize(unit), kUnitError_FormatNotSupported);
+TEST(Effect, InputAndOutputMustFit) {
+  const Unit units[] = {OpenUnit<LowPass>(), OpenUnit<Clipper>()};
+  const AudioStreamBasicDescription inputs[] = {
+      HvStreamBasicDescription(44100, HvStreamBasicDescription::kFloat32, 1, false),
+      HvStreamBasicDescription(44100, HvStreamBasicDescription::kFloat32, 2, false)};
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(units[i].Set(kUnitProperty_StreamFormat, inputs[i], kUnitScope_Input), 0);
+    EXPECT_EQ(AudioUnitInitialize(units[i]), kUnitError_FormatNotSupported);
+  }
+}
+
+TEST(Effect, ProcessesTheCallersBuffers) {
+  for (const bool isInterleaved : {true, false}) {
+    const Unit unit = OpenUnit<Clipper, AUBaseProcessMultipleLookup>();
+    const HvStreamBasicDescription format(44100, HvStreamBasicDescription::kFloat32, 2, isInterleaved);
+    for (const UInt32 scope : {kUnitScope_Input, kUnitScope_Output}) {
+      ASSERT_EQ(unit.Set<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, format, scope), 0);
+    }
+    Float32 samples[4], copy[4];
+    const auto prepare = [&](Float32* data, BufferListStorage& list) -> AudioBufferList& {
+      for (UInt32 i = 0; i < format.NumberBuffers(); ++i) {
+        list[i] = {99, 2 * format.bytesPerFrame, data ? data + 2 * i : nullptr};  // callers seldom count channels
+      }
+      return list.List();
+    };
+    Float64 time = 0;
+    const auto process = [&](Float32* data, UInt32 flags = 0) {
+      std::ranges::copy(std::initializer_list<Float32>{-1, 0.25, 1, 0.75}, samples);
+      BufferListStorage list(format);
+      const AudioTimeStamp stamp = SampleTime(++time);
+      return AudioUnitProcess(unit, &flags, &stamp, 2, &prepare(data, list));
+    };
+    EXPECT_EQ(process(samples), kUnitError_Uninitialized);
+    ASSERT_EQ(AudioUnitInitialize(unit), 0);
+    ASSERT_EQ(process(samples), 0);
+    EXPECT_THAT(samples, ElementsAre(-0.5, 0.25, 0.5, 0.5));
+    EXPECT_EQ(process(nullptr), -50);
+
+    ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_Bypass, 1), 0);
+    ASSERT_EQ(process(samples, kRenderAction_DoNotCheckArguments), 0);
+    EXPECT_THAT(samples, ElementsAre(-1, 0.25, 1, 0.75));
+
+    ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_Bypass, 0), 0);
+    BufferListStorage from(format), to(format);
+    const AudioBufferList* input = &prepare(samples, from);
+    AudioBufferList* output = &prepare(copy, to);
+    const AudioTimeStamp stamp = SampleTime(100);
+    ASSERT_EQ(AudioUnitProcessMultiple(unit, nullptr, &stamp, 2, 1, &input, 1, &output), 0);
+    EXPECT_THAT(copy, ElementsAre(-0.5, 0.25, 0.5, 0.5));
+    EXPECT_THAT(samples, ElementsAre(-1, 0.25, 1, 0.75));
+  }
 }
 
 }  // namespace

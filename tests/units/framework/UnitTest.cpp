@@ -43,6 +43,29 @@ class Copier : public AUBase {
   }
 };
 
+/// Plays its inputs one after another, louder or softer, and gets new ones at any time.
+class Medley : public AUBase {
+ public:
+  static constexpr AUParameterRow kParameters[] = {
+      {0, "gain", kParameterUnit_LinearGain, 0, 1, 0.5, kParameterFlags_ReadWrite, 0, kUnitScope_Input}};
+
+  explicit Medley(AudioComponentInstance instance) : AUBase(instance, 1, 1) {
+    UseSamples(HvStreamBasicDescription::kFloat32);
+    UseParameters(kParameters);
+    Inputs().SetDynamic();
+  }
+  bool BusCountWritable(UInt32 scope) override { return scope == kUnitScope_Input; }
+  OSStatus Render(UInt32& flags, const AudioTimeStamp& time, UInt32 frames) override {
+    const UInt32 bus = static_cast<UInt32>(time.sampleTime) % Inputs().GetNumberOfElements();
+    if (const OSStatus status = Input(bus).PullInput(flags, time, bus, frames)) return status;
+    Input(bus).Buffers().CopyContentsTo(Output(0).GetBufferList());
+    for (AudioBuffer& buffer : Buffers(Output(0).GetBufferList())) {
+      for (UInt32 i = 0; i < frames; ++i) static_cast<Float32*>(buffer.data)[i] *= Input(bus).GetParameter(0);
+    }
+    return 0;
+  }
+};
+
 OSStatus RenderAt(AudioUnit unit, Float64 time, UInt32 bus, UInt32 frames, AudioBufferList& data) {
   const AudioTimeStamp stamp = SampleTime(time);
   return AudioUnitRender(unit, nullptr, &stamp, bus, frames, &data);
@@ -95,6 +118,26 @@ TEST(AudioUnit, OneRenderServesAllBuses) {
   ASSERT_EQ(RenderAt(unit, 8, 0, 8, list), 0);
   EXPECT_EQ(static_cast<Float32*>(list.buffers[1].data)[7], 2);
   EXPECT_EQ(list.buffers[1].dataByteSize, 32);
+}
+
+/// Gives the number of the bus.
+OSStatus FillWithBus(void*, UInt32*, const AudioTimeStamp*, UInt32 bus, UInt32 frames, AudioBufferList* data) {
+  for (AudioBuffer& buffer : Buffers(*data)) std::fill_n(static_cast<Float32*>(buffer.data), frames, bus);
+  return 0;
+}
+
+TEST(AudioUnit, BusesAddedWhileItPlaysAreWholeOnes) {
+  const Unit unit = OpenUnit<Medley>();
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_ElementCount, 4, kUnitScope_Input), 0);
+  ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{FillWithBus, nullptr}, kUnitScope_Input, 3),
+            0);
+  Samples samples(2, 8);
+  ASSERT_EQ(RenderAt(unit, 3, 0, 8, samples.Prepare()), 0);
+  EXPECT_THAT(samples[1], Each(1.5));
+
+  ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_ElementCount, 2, kUnitScope_Input), 0);
+  EXPECT_EQ(unit.Get<UInt32>(kUnitProperty_ElementCount, kUnitScope_Input), 4);
 }
 
 struct Log {
@@ -179,7 +222,8 @@ TEST(AudioUnit, PropertiesCheckScopeElementAndSize) {
       {kUnitProperty_SampleRate, kUnitScope_Input, 3, 8, kUnitError_InvalidElement, kUnitError_InvalidElement},
       {kUnitProperty_StreamFormat, kUnitScope_Output, 0, 35, 0, kUnitError_InvalidPropertyValue},
       {kUnitProperty_StreamFormat, kUnitScope_Output, 0, 40, 0, kUnitError_FormatNotSupported},
-      {kUnitProperty_StreamFormat, kUnitScope_Group, 0, 40, kUnitError_InvalidElement, kUnitError_InvalidScope},
+      {kUnitProperty_StreamFormat, kUnitScope_Group, 0, 40, kUnitError_InvalidElement, kUnitError_InvalidElement},
+      {kUnitProperty_StreamFormat, kUnitScope_Global, 1, 40, kUnitError_InvalidElement, kUnitError_InvalidElement},
       {kUnitProperty_ElementCount, kUnitScope_Input, 0, 4, 0, kUnitError_PropertyNotWritable},
       {kUnitProperty_ElementCount, 7, 0, 4, 0, kUnitError_PropertyNotWritable},
       {kUnitProperty_ChannelConfigurations, kUnitScope_Global, 0, 4, kUnitError_InvalidProperty,

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <thread>
 
@@ -120,6 +121,48 @@ TEST(AudioUnitThreads, AResetIsHeardAsSilence) {
     for (const Float32 sample : samples[0]) ASSERT_TRUE(sample == 0 || sample == 1);
   }
   resets.join();
+}
+
+/// Lets another thread act when it has pulled its input but not used it yet.
+class Interrupted : public AUBase {
+ public:
+  explicit Interrupted(AudioComponentInstance instance) : AUBase(instance, 1, 1) {
+    UseSamples(HvStreamBasicDescription::kFloat32);
+  }
+  OSStatus Render(UInt32& flags, const AudioTimeStamp& time, UInt32 frames) override {
+    if (const OSStatus status = Input(0).PullInput(flags, time, 0, frames)) return status;
+    std::thread(sInterruption).join();
+    Input(0).Buffers().CopyContentsTo(Output(0).GetBufferList());
+    return 0;
+  }
+  static inline std::function<void()> sInterruption;
+};
+
+TEST(AudioUnitThreads, BuffersOfAUnitOutliveItsChanges) {
+  const Unit unit = OpenUnit<Interrupted>(), upstream = OpenUnit<Delay>();
+  Float32 one = 1;
+  ASSERT_EQ(upstream.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{Fill, &one}, kUnitScope_Input), 0);
+  ASSERT_EQ(unit.Set(kUnitProperty_Connection, AudioUnitConnection{upstream, 0, 0}, kUnitScope_Input), 0);
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  const auto setChannels = [&](UInt32 channels) {
+    const AudioStreamBasicDescription format =
+        HvStreamBasicDescription(44100, HvStreamBasicDescription::kFloat32, channels, false);
+    for (const UInt32 scope : {kUnitScope_Input, kUnitScope_Output}) {
+      ASSERT_EQ(upstream.Set(kUnitProperty_StreamFormat, format, scope), 0);
+    }
+  };
+  const std::function<void()> changes[] = {[&] { setChannels(8); },
+                                           [&] { ASSERT_EQ(AudioUnitUninitialize(upstream), 0); }};
+  for (const auto& change : changes) {
+    setChannels(2);
+    ASSERT_EQ(AudioUnitInitialize(upstream), 0);
+    Interrupted::sInterruption = change;
+    ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
+    ASSERT_EQ(AudioUnitReset(upstream, kUnitScope_Global, 0), 0);
+    Samples samples(2, 64);
+    const AudioTimeStamp stamp = SampleTime(0);
+    ASSERT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, 64, &samples.Prepare()), 0);
+  }
 }
 
 /// A unit whose calls are serialized, and a source that asks the unit that it feeds.
