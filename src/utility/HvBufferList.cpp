@@ -8,7 +8,13 @@
 static_assert(offsetof(AudioBufferList, buffers) <= sizeof(AudioBuffer));
 static_assert(alignof(AudioBufferList) <= alignof(AudioBuffer));
 
-BufferListStorage::BufferListStorage(UInt32 buffers, UInt32 channelsPerBuffer) : mStorage(size_t{buffers} + 1) {
+/// No stream has more. A damaged number of channels must not take all memory.
+static size_t CheckedCount(UInt32 buffers) {
+  if (buffers > 0xFFFF) throw std::bad_alloc();
+  return buffers;
+}
+
+BufferListStorage::BufferListStorage(UInt32 buffers, UInt32 channelsPerBuffer) : mStorage(CheckedCount(buffers) + 1) {
   List().numberBuffers = buffers;
   for (AudioBuffer& buffer : Buffers(List())) buffer = {channelsPerBuffer, 0, nullptr};
 }

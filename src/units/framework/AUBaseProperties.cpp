@@ -355,7 +355,9 @@ AUBase::PropertyInfo AUBase::GetPropertyInfo(UInt32 id, UInt32 scope, UInt32 ele
 }
 
 void AUBase::GetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue) {
-  FindPropertyRow(id, scope).get(*this, scope, element, outValue);
+  const AUPropertyRow& row = FindPropertyRow(id, scope);
+  if (!row.get) throw OSStatus{kUnitError_InvalidProperty};
+  row.get(*this, scope, element, outValue);
 }
 
 void AUBase::SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) {

@@ -70,12 +70,12 @@ void SaveElementNames(const AUScope& scope, const char* key, HvQLDictionary& nam
 }
 
 /// Numbers that the scope cannot have are ignored. Returns whether elements were added.
-bool RestoreElementNames(AUBase& unit, AUScope& scope, QLDictionaryRef names) {
+bool RestoreElementNames(AUBase& unit, UInt32 scopeNumber, QLDictionaryRef names) {
   std::vector<const void*> keys(QLDictionaryGetCount(names)), values(keys.size());
   QLDictionaryGetKeysAndValues(names, keys.data(), values.data());
 
-  const bool isGlobal = &scope == &unit.GetScope(kUnitScope_Global);
-  const bool mayGrow = !isGlobal && (scope.IsDynamic() || !unit.IsInitialized());
+  AUScope& scope = unit.GetScope(scopeNumber);
+  const bool mayGrow = unit.BusCountWritable(scopeNumber) && (scope.IsDynamic() || !unit.IsInitialized());
   const UInt32 before = scope.GetNumberOfElements();
   for (size_t i = 0; i < keys.size(); ++i) {
     char text[32];
@@ -142,7 +142,7 @@ void AUBase::RestoreState(QLPropertyListRef propertyList) {
   for (UInt32 scope = 0; scope < std::size(mScopes); ++scope) {
     QLDictionaryRef namesOfScope;
     if (HvDictionary(names).GetDictionary(kScopeKeys[scope], namesOfScope) &&
-        RestoreElementNames(*this, mScopes[scope], namesOfScope)) {
+        RestoreElementNames(*this, scope, namesOfScope)) {
       PropertyChanged(kUnitProperty_ElementCount, scope, 0);
     }
   }

@@ -5,6 +5,13 @@
 
 #include "units/framework/AUBase.h"
 
+namespace {
+
+// More than any unit has. They are searched one by one, which a preset must not make slow.
+constexpr UInt32 kMaximumParameters = 4096;
+
+}  // namespace
+
 AUElement::Parameter* AUElement::Find(UInt32 id) const {
   const UInt32 count = mParameters.Count();
   // Indexed parameters lie at their IDs, and so do most others.
@@ -33,6 +40,7 @@ void AUElement::SetRamp(UInt32 id, Float32 value, Float32 endValue, bool addWhen
     if (mUnit.IsInitialized() && !addWhenInitialized) return;
     const std::lock_guard lock(mAddLock);
     parameter = Find(id);
+    if (!parameter && mParameters.Count() >= kMaximumParameters) throw OSStatus{kUnitError_InvalidParameter};
     if (!parameter) mParameters.Append({id, {value, endValue}});
   }
   if (parameter) parameter->current.store({value, endValue}, std::memory_order_relaxed);
@@ -77,8 +85,8 @@ AUIOElement::AUIOElement(AUBase& unit) : AUElement(unit), mFormat(unit.DefaultFo
 }
 
 void AUIOElement::SetStreamFormat(const HvStreamBasicDescription& format) {
+  mBuffers.Allocate(format, mWillAllocate && mUnit.HasBuffers() ? mUnit.GetMaxFramesPerSlice() : 0);
   mFormat = format;
-  AllocateBuffer(mUnit.HasBuffers() ? mUnit.GetMaxFramesPerSlice() : 0);
 }
 
 void AUIOElement::AllocateBuffer(UInt32 frames) { mBuffers.Allocate(mFormat, mWillAllocate ? frames : 0); }

@@ -20,7 +20,7 @@ struct AUPropertyRow {
   UInt32 id;
   UInt32 scopes;
   UInt32 size;
-  void (*get)(AUBase& unit, UInt32 scope, UInt32 element, void* outValue);
+  void (*get)(AUBase& unit, UInt32 scope, UInt32 element, void* outValue);               // null: write only
   void (*set)(AUBase& unit, UInt32 scope, UInt32 element, const void* value) = nullptr;  // null: read only
   bool setWhileRendering = false;  // the setter is safe beside a render; otherwise the render pauses for it
 };

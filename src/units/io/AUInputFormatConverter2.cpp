@@ -14,7 +14,7 @@ void AUInputFormatConverter2::Create(const HvStreamBasicDescription& source,
   mConverter.reset();
   AudioConverterRef converter = nullptr;
   ThrowIfError(AudioConverterNew(&source, &destination, &converter));
-  mConverter.reset(converter);
+  mConverter.reset(converter, AudioConverterDispose);
   mIsAllPCM = source.IsPCM() && destination.IsPCM();
   mChangesRate = source.sampleRate != 0 && destination.sampleRate != 0 && source.sampleRate != destination.sampleRate;
 }
@@ -29,7 +29,8 @@ OSStatus AUInputFormatConverter2::PullAndConvertInput(const AudioTimeStamp& time
                                                       AudioBufferList& output, bool& outIsSilent) {
   mTimestamps.AddOutputTime(timeStamp, frames);
   mInputIsSilent = true;
-  const OSStatus status = AudioConverterFillComplexBuffer(mConverter.get(), InputProc, this, &frames, &output, nullptr);
+  const auto converter = mConverter;  // the source may change the format of the bus, which takes another one
+  const OSStatus status = AudioConverterFillComplexBuffer(converter.get(), InputProc, this, &frames, &output, nullptr);
   outIsSilent = mInputIsSilent && mIsAllPCM && (!mChangesRate || mSilentFrames > kFilterTail);
   mSilentFrames = mInputIsSilent ? std::min(mSilentFrames + frames, kManySilentFrames) : 0;
   return status;

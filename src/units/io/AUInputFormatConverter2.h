@@ -24,17 +24,13 @@ class AUInputFormatConverter2 {
                                bool& outIsSilent);
 
  private:
-  struct Disposer {
-    void operator()(AudioConverterRef converter) const { AudioConverterDispose(converter); }
-  };
-
   static OSStatus InputProc(AudioConverterRef converter, UInt32* ioPackets, AudioBufferList* ioData,
                             AudioStreamPacketDescription** outPacketDescriptions, void* self);
 
   AUBase& mUnit;
   AUInputElement& mInput;
   const UInt32 mBus;
-  std::unique_ptr<std::remove_pointer_t<AudioConverterRef>, Disposer> mConverter;
+  std::shared_ptr<std::remove_pointer_t<AudioConverterRef>> mConverter;
   AUTimestampGenerator mTimestamps;
   bool mIsAllPCM = false;
   bool mChangesRate = false;

@@ -109,8 +109,10 @@ TEST(UnitState, ElementNamesCannotAskForTooMuch) {
     EXPECT_EQ(Restore(unit, Changed(SaveState(unit), "element-name", QLRef::Retain(scopes.Get()))), 0);
   };
   restoreNames("0", {"1"});
+  restoreNames("2", {"1"});  // the unit has one output, whatever a preset says
   restoreNames("1", {"-1", "4000000000", "65536", "99999999999999999999999999999999999", "3 ", ""});
   EXPECT_EQ(unit.Get<UInt32>(kUnitProperty_ElementCount, kUnitScope_Global), 1);
+  EXPECT_EQ(unit.Get<UInt32>(kUnitProperty_ElementCount, kUnitScope_Output), 1);
   EXPECT_EQ(unit.Get<UInt32>(kUnitProperty_ElementCount, kUnitScope_Input), 2);
   restoreNames("1", {"4"});
   EXPECT_EQ(unit.Get<UInt32>(kUnitProperty_ElementCount, kUnitScope_Input), 5);
@@ -127,6 +129,17 @@ TEST(UnitState, DamagedParametersDoNoHarm) {
     Restore(unit, Changed(state, "data", QLRef::Adopt(QLDataCreate(damaged.data(), damaged.size()))));
   });
   EXPECT_EQ(Restore(unit, state), 0);
+
+  // More parameters than any unit has, for a bus that would take new ones.
+  constexpr UInt32 kCount = 200000;
+  ByteWriter many;
+  for (const UInt32 word : {UInt32{kUnitScope_Input}, 0u, kCount}) many.Be32(word);
+  for (UInt32 i = 0; i < kCount; ++i) {
+    many.Be32(1000000 - i);
+    many.Be32(0);
+  }
+  EXPECT_EQ(Restore(unit, Changed(state, "data", QLRef::Adopt(QLDataCreate(many.Data(), many.Size())))),
+            kUnitError_InvalidParameter);
 }
 
 }  // namespace

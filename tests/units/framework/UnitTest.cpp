@@ -284,6 +284,15 @@ TEST(AudioUnit, ListenersHearOfChangesAndMayLeave) {
   EXPECT_THAT(second.entries, ElementsAre(kUnitScope_Output));
 }
 
+TEST(AudioUnit, AFormatThatTakesTooMuchMemoryIsNotTaken) {
+  const Unit unit = OpenUnit<Copier>();
+  auto format = unit.Get<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, kUnitScope_Output);
+  format.channelsPerFrame = 0x7FFFFFFF;
+  EXPECT_EQ(unit.Set(kUnitProperty_StreamFormat, format, kUnitScope_Output), -108);
+  format = unit.Get<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, kUnitScope_Output);
+  EXPECT_EQ(format.channelsPerFrame, 2);
+}
+
 TEST(AudioUnit, TooLargeSlicesLeaveItUninitialized) {
   const Unit unit = OpenUnit<Copier>();
   ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_MaximumFramesPerSlice, 0xFFFFFFFF), 0);

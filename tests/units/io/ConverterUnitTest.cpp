@@ -203,6 +203,26 @@ TEST(ConverterUnit, ABusWithoutAConversionDoesNotRender) {
   EXPECT_EQ(RenderAt(unit, 16, 8, samples.Prepare()), 0);
 }
 
+TEST(ConverterUnit, ASourceMayChangeItsFormat) {
+  const Unit unit = OpenConverterUnit();
+  ASSERT_EQ(SetFormats(unit, Float(1), Float(1, false, 22050)), 0);
+  constexpr AURenderCallback change = [](void* client, UInt32* flags, const AudioTimeStamp* time, UInt32 bus,
+                                         UInt32 frames, AudioBufferList* data) -> OSStatus {
+    const Float64 rate = static_cast<SInt64>(time->sampleTime) % 2 ? 48000 : 32000;
+    EXPECT_EQ(static_cast<const Unit*>(client)->Set(kUnitProperty_SampleRate, rate, kUnitScope_Input), 0);
+    return Numbers(nullptr, flags, time, bus, frames, data);
+  };
+  ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{change, const_cast<Unit*>(&unit)},
+                     kUnitScope_Input),
+            0);
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  Samples samples(1, 64);
+  const AudioTimeStamp time = SampleTime(0);
+  AudioUnitRender(unit, nullptr, &time, 0, 64, &samples.Prepare());
+  ASSERT_EQ(SetSource(unit, Numbers), 0);
+  EXPECT_EQ(RenderAt(unit, 64, 64, samples.Prepare()), 0);
+}
+
 TEST(GenericOutput, TellsWhetherItRuns) {
   static std::vector<UInt32> sStates;
   {
