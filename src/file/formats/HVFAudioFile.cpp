@@ -19,6 +19,7 @@ constexpr UInt32 kSoundDataHeaderSize = ChunkInfo::kWideHeaderSize + sizeof(UInt
 /// Of audio that is moved to let it grow, without being asked to.
 constexpr SInt64 kMostBytesToMove = 1 << 20;
 constexpr SInt64 kPage = 4096;
+constexpr SInt64 kLargePacket = 1 << 16;
 /// Room for the packets of days.
 constexpr Float64 kLargestReserve = 16 << 20;
 
@@ -90,6 +91,8 @@ void HVFAudioFile::OpenFromDataSource() {
     SetNumPackets(GetNumBytes() / mDataFormat.bytesPerPacket);
   }
   ParsePacketTableChunk();
+  // Callers make buffers for the largest packet, and a damaged file may tell any size.
+  mMaximumPacketSize = static_cast<UInt32>(std::min<SInt64>(mMaximumPacketSize, std::max(fileSize, kLargePacket)));
   mCountedFrames = CountFrames();
 }
 
@@ -123,6 +126,7 @@ void HVFAudioFile::InitializeDataSource(const AudioStreamBasicDescription& forma
   ByteWriter openSize;
   openSize.Be64(~UInt64{0});
   mDataSource->WriteBytes(mDataOffset - sizeof mEditCount - openSize.Size(), openSize.Span());
+  mNeedsSizeUpdate = true;
 }
 
 void HVFAudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
@@ -214,8 +218,10 @@ void HVFAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
 SInt64 HVFAudioFile::CalcSoundDataAlign(SInt64 sizeOfChunks) const {
   AudioStreamBasicDescription format = mDataFormat;
   UInt32 size = sizeof format;
+  // Without a codec the description must do.
   const OSStatus status = AudioFormatGetProperty(kFormatProperty_FormatInfo, 0, nullptr, &size, &format);
-  if (status != kNoError || format.bytesPerPacket != 0 || format.framesPerPacket == 0) return kPage;
+  if (status != kNoError) format = mDataFormat;
+  if (format.bytesPerPacket != 0 || format.framesPerPacket == 0) return kPage;
   const Float64 bytesPerEntry = format.formatID == FourCC("qvls") ? 3 : 2;
   const Float64 entries = format.sampleRate / format.framesPerPacket * mReserveDuration;
   const auto tableSize = SaturateTo<SInt64>(std::min(std::ceil(entries * bytesPerEntry), kLargestReserve));

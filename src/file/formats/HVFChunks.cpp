@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "file/InfoDictionary.h"
-#include "platform/runtime/QLObject.h"
 
 namespace {
 
@@ -53,7 +52,7 @@ std::vector<AudioFileMarker> ReadMarkers(ByteReader& reader, UInt32 count) {
 }
 
 void WriteText(ByteWriter& writer, QLStringRef text) {
-  const std::string bytes = QLUTF8(text);
+  const std::string bytes = HvQLString::GetText(text, kQLEncoding_UTF8);
   writer.Bytes(bytes.c_str(), std::strlen(bytes.c_str()) + 1);
 }
 
@@ -199,7 +198,8 @@ void HVFStringsWrapper::ImportHVFStrings(ByteSpan body) {
   mIndices.clear();
   if (body.size() < sizeof(UInt32)) return;
   ByteReader entries(body);
-  const UInt64 count = std::min<UInt64>(entries.Be32(), entries.Remaining() / kEntrySize);
+  const UInt32 countInFile = entries.Be32();
+  const UInt64 count = std::min<UInt64>(countInFile, entries.Remaining() / kEntrySize);
   const ByteSpan texts = body.subspan(sizeof(UInt32) + count * kEntrySize);
   // Texts do not share bytes. Those of a damaged file might, and take up any amount of memory.
   size_t unread = texts.size();

@@ -5,7 +5,6 @@
 #include "file/formats/MarkerList.h"
 #include "file/formats/SourceBitDepth.h"
 #include "format/FormatInformation.h"
-#include "platform/runtime/QLObject.h"
 #include "utility/HvAudioChannelLayout.h"
 
 namespace {
@@ -207,7 +206,7 @@ std::optional<SInt32> HVFAudioFile::GetSourceBitDepth() {
   ReadInfo(info);
   QLStringRef text = nullptr;
   info.GetString(InfoDictionaryKeys::sAFDictionary_SourceBitDepth, text);
-  return SourceBitDepthFromText(QLUTF8(text));
+  return SourceBitDepthFromText(HvQLString::GetText(text, kQLEncoding_UTF8));
 }
 
 void HVFAudioFile::SetSourceBitDepth(SInt32 depth) {

@@ -38,9 +38,6 @@ void HVFAudioFile::ParsePacketTableChunk() {
       position += size;
       frames += framesPerPacket + variableFrames;
     }
-    // Callers make buffers for the largest packet.
-    const SInt64 available = std::min(GetNumBytes(), mDataSource->GetSize() - mDataOffset);
-    mMaximumPacketSize = static_cast<UInt32>(std::clamp<SInt64>(available, 0, mMaximumPacketSize));
     if (mDataFormat.bytesPerPacket == 0) SetNumPackets(packets);
   }
   if (packets != header.numberPackets && !isCutOff) throw OSStatus{kFileError_InvalidChunk};
