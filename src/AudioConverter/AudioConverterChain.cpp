@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "AudioConverter/ConverterFactory.h"
+#include "utility/HvHostTimeBase.h"
 
 AudioConverterChain::AudioConverterChain(const StreamDescPair& formats, ConverterFactory& factory)
     : AudioConverter(formats), mFactory(factory), mInput(GetRef(), formats.source, mInInputProc) {}
@@ -12,12 +13,12 @@ AudioConverterChain::~AudioConverterChain() = default;
 
 void AudioConverterChain::PrintObject(FILE* file) {
   const auto printLayout = [file](const char* text, const HvAudioChannelLayout& layout) {
-    if (layout.NumberChannels() != 0) std::fprintf(file, "  %s layout tag: 0x%x\n", text, layout.Tag());
+    if (layout.NumberChannels() != 0) std::fprintf(file, "  %s 0x%x\n", text, layout.Tag());
   };
   std::fprintf(file, "AudioConverter %p (%p):\n", static_cast<void*>(GetRef()), static_cast<void*>(this));
-  printLayout("Input", mLayouts.input);
+  printLayout("Input layout tag: ", mLayouts.input);
   for (const auto& step : mSteps) step->PrintConverter(file, "  ");
-  printLayout("Output", mLayouts.output);
+  printLayout("Output layout tag:", mLayouts.output);
 }
 
 void AudioConverterChain::AddStep(std::unique_ptr<BufferedAudioConverter> step) {
@@ -95,10 +96,12 @@ OSStatus AudioConverterChain::Render(UInt32& ioPackets, AudioBufferList& ioOutpu
   if (packets == 0) return kConverterError_InvalidOutputSize;
 
   mInput.SetBudget(mKeepsFrames ? packets : 0);
+  const UInt64 start = mInstrumented ? HvHostTimeBase::GetCurrentTime() : 0;
   try {
     const OSStatus status = last.FillBuffer(packets, ioOutput, outDescriptions);
     ioPackets = packets;
     mInput.KeepRest();
+    if (mInstrumented) mRenderStatistics.AddSample(HvHostTimeBase::GetCurrentTime() - start);
     return status;
   } catch (...) {
     mInput.Reset();  // it may still point into the caller's memory
@@ -114,6 +117,7 @@ OSStatus AudioConverterChain::FillBuffer(UInt32& ioPackets, AudioBufferList& ioO
   } else {
     status = Render(ioPackets, ioOutput, outDescriptions);
     mEndOfStream = status == kNoError && ioPackets == 0;
+    mOutputPackets += ioPackets;
   }
   if (ioPackets == 0) {
     for (AudioBuffer& buffer : Buffers(ioOutput)) buffer.dataByteSize = 0;
@@ -152,6 +156,32 @@ OSStatus AudioConverterChain::ConvertComplexBuffer(UInt32 frames, const AudioBuf
   mInput.Reset();
   if (status == kNoError && produced != frames) return kConverterError_InvalidInputSize;
   return status;
+}
+
+void AudioConverterChain::EnableInstrumentation(bool on) {
+  mInstrumented = on;
+  if (on) {
+    mRenderStatistics.Reset();
+    mInput.ResetPacketCount();
+    mOutputPackets = 0;
+  }
+  for (const auto& step : mSteps) step->EnableInstrumentation(on);
+}
+
+QLArrayRef AudioConverterChain::CopyInstrumentationData() const {
+  HvQLArray data;
+  if (mInstrumented) {
+    ProfileUtilities::AddKeyValueToArray(data, "packets in", mInput.PacketCount());
+    ProfileUtilities::AddKeyValueToArray(data, "packets out", mOutputPackets);
+    mRenderStatistics.FetchStats(data, "us in converter", 1'000'000);
+    for (const auto& step : mSteps) {
+      HvQLDictionary entry;
+      if (entry.AddQLType(step->ConverterName(), QLRef::Adopt(step->GetInstrumentationData()))) {
+        data.AppendDictionary(entry.Get());
+      }
+    }
+  }
+  return QLRetain(data.Get());
 }
 
 OSStatus AudioConverterChain::AcquireOrReleaseHardware(bool acquire) {

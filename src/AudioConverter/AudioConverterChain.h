@@ -7,6 +7,7 @@
 #include "AudioConverter/CallerInput.h"
 #include "AudioConverter/ChainBuildSettings.h"
 #include "AudioConverter/CodecStep.h"
+#include "utility/ProfileStatistics.h"
 
 class ConverterFactory;
 
@@ -50,6 +51,11 @@ class AudioConverterChain final : public AudioConverter {
   /// The layouts that the application gave and no codec took.
   ChannelLayoutPair& Layouts() { return mLayouts; }
 
+  /// Counts packets and measures calls from now on.
+  void EnableInstrumentation(bool on);
+  /// Empty while nothing is measured. The caller releases it.
+  QLArrayRef CopyInstrumentationData() const;
+
   /// Builds the steps for the formats and settings as they are now. This deletes every step, also the one that asks
   /// for it, which must touch nothing of its own afterwards. A chain that cannot be built is left without steps and
   /// answers 'op??'.
@@ -65,6 +71,9 @@ class AudioConverterChain final : public AudioConverter {
   CallerInput mInput;
   bool mKeepsFrames = false;  // each frame of the output comes from one frame of the input
   bool mEndOfStream = false;
+  bool mInstrumented = false;
+  ProfileStatistics mRenderStatistics;
+  UInt32 mOutputPackets = 0;
   ChainBuildSettings mSettings;
   ChannelLayoutPair mLayouts;
 };

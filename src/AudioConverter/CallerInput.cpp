@@ -132,6 +132,7 @@ OSStatus CallerInput::CallInputProc(UInt32& ioPackets, AudioBufferList& ioData,
     status = CheckBuffers(ioData);
     if (status == kNoError) {
       ioPackets = packets;
+      mPacketCount += packets;
       return kNoError;
     }
   }
@@ -153,6 +154,7 @@ OSStatus CallerInput::CallInputProcForPackets(UInt32& ioPackets, AudioBufferList
 }
 
 void CallerInput::KeepRest() {
+  mEnded = false;
   Consume();
   if (BytesLeft() == 0 || mDataIsKept) return;
   // With room for a whole delivery, the next ones of that size need no new memory.

@@ -31,9 +31,14 @@ class CallerInput {
 
   /// Bytes in each buffer that no step has taken yet, once the call is over.
   UInt32 BytesLeft() const { return mData.GetBufferList().buffers[0].dataByteSize; }
-  /// Copies what is left in the caller's memory, which may go when the call ends.
+  /// The call ends: copies what is left in the caller's memory, which may go now. After an end the next call asks the
+  /// procedure again.
   void KeepRest();
-  /// Drops everything, and asks the procedure again after the end.
+  /// Packets that the procedure has given.
+  UInt32 PacketCount() const { return mPacketCount; }
+  void ResetPacketCount() { mPacketCount = 0; }
+
+  /// Drops everything.
   void Reset();
 
  private:
@@ -47,6 +52,7 @@ class CallerInput {
   void* mClientData = nullptr;
   bool& mInInputProc;
   bool mEnded = false;
+  UInt32 mPacketCount = 0;
 
   UInt32 mTaken = 0;      // bytes at the start of each buffer that the first step is reading
   UInt32 mBudget = 0;     // packets

@@ -96,6 +96,8 @@ class ChainProperties {
   OSStatus SetPropertySettings(UInt32, const void* value);
   OSStatus DescribePropertySettings(UInt32& ioSize, bool& ioWritable);
   OSStatus GetZero(UInt32&, void* outValue) { return AnswerProperty(outValue, UInt32{0}); }
+  OSStatus GetInstrumentationData(UInt32& ioSize, void* outValue);
+  OSStatus SetInstrumentation(UInt32 size, const void* value);
   OSStatus DescribeNothing(UInt32&, bool&) { return kConverterError_PropertyNotSupported; }
 
   AudioConverterChain& mChain;
@@ -119,6 +121,8 @@ const PropertyRow<ChainProperties> ChainProperties::kRows[] = {
     {FourCC("acps"), sizeof(QLArrayRef), &Self::GetPropertySettings, &Self::SetPropertySettings,
      &Self::DescribePropertySettings},
     {FourCC("sknk"), sizeof(UInt32), &Self::GetZero, nullptr, &Self::DescribeNothing},
+    {FourCC("$ind"), 0, &Self::GetInstrumentationData, nullptr, &Self::DescribeNothing},
+    {FourCC("$ins"), 0, nullptr, &Self::SetInstrumentation, &Self::DescribeNothing},
 };
 
 BufferedAudioConverter* ChainProperties::FirstStepWith(UInt32 propertyID) const {
@@ -448,6 +452,17 @@ OSStatus ChainProperties::SetPropertySettings(UInt32, const void* value) {
       break;
     }
   }
+  return kNoError;
+}
+
+OSStatus ChainProperties::GetInstrumentationData(UInt32& ioSize, void* outValue) {
+  if (ioSize < sizeof(QLArrayRef)) return kConverterError_BadPropertySize;
+  return AnswerProperty(outValue, mChain.CopyInstrumentationData());
+}
+
+OSStatus ChainProperties::SetInstrumentation(UInt32 size, const void* value) {
+  if (size < sizeof(UInt32)) return kConverterError_BadPropertySize;
+  mChain.EnableInstrumentation(*static_cast<const UInt32*>(value) != 0);
   return kNoError;
 }
 

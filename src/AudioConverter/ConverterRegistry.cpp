@@ -133,8 +133,9 @@ void ConverterRegistry::GetFormatInfo(UInt32 cookieSize, const void* cookie,
 
   const HvStreamBasicDescription samples(ioDescription.sampleRate, HvStreamBasicDescription::kInt16,
                                          std::max(ioDescription.channelsPerFrame, 1u), true);
-  const auto decoder = [&] { return CreateConverter({ioDescription, samples}, {}); };
-  const auto encoder = [&] { return CreateConverter({samples, ioDescription}, {}); };
+  const HvStreamBasicDescription given = CheckedFormat(ioDescription);
+  const auto decoder = [&] { return CreateConverter({given, samples}, {}); };
+  const auto encoder = [&] { return CreateConverter({samples, given}, {}); };
   // A cookie comes from a stream that is to be decoded; without one, encoders know more.
   bool decodes = hasCookie;
   std::unique_ptr<AudioConverterChain> converter;

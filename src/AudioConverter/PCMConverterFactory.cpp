@@ -80,8 +80,8 @@ class PCMChainBuilder {
       step.SetChannelMap(mSettings.channelMap);
     } else if (needsMatching) {
       step.SetLayouts(mLayouts);
-      mLayouts.input = mLayouts.output;
     }
+    mLayouts.input = mLayouts.output;
     mMapIsUsed = true;
   }
 

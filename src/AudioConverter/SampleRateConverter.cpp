@@ -8,8 +8,8 @@
 
 #include "AudioConverter/ChainBuildSettings.h"
 #include "AudioConverter/resampler/SRC.h"
-#include "utility/HvBundleLocker.h"
 #include "utility/HvQLCollections.h"
+#include "utility/MediaServer.h"
 #include "utility/SonorixBundle.h"
 
 namespace {
@@ -42,8 +42,7 @@ void CheckRates(Float64 inputRate, Float64 outputRate) {
 }
 
 QLRef Localized(const char* text, const char* table) {
-  const HvQLKey key(text);
-  return QLRef::Adopt(QLBundleCopyLocalizedString(GetSonorixBundle(), key, key, HvQLKey(table)));
+  return QLRef::Adopt(ThreadSafeQLCopyLocalizedStringFromTableInBundle(text, table, GetSonorixBundle()));
 }
 
 /// One setting as a panel shows it.
@@ -103,7 +102,7 @@ SampleRateConverter::SampleRateConverter(const StreamDescPair& formats, const Ch
       mComplexity(settings.complexity != 0 ? settings.complexity : FourCC("norm")),
       mPrimeMethod(settings.primeMethod != 0 ? settings.primeMethod : UInt32{kConverterPrimeMethod_Normal}),
       mInitialPhase(settings.complexity != 0 ? settings.initialPhase : 0) {
-  const UInt32 quality = settings.complexity != 0 ? settings.quality : kUsualQuality;
+  const UInt32 quality = settings.complexity != 0 ? settings.quality : IsTelvane() ? kHighestQuality : kUsualQuality;
   if (quality <= kHighestQuality) mQuality = quality;
   CheckRates(formats.source.sampleRate, formats.destination.sampleRate);
   ReplaceResampler();
@@ -227,7 +226,6 @@ OSStatus SampleRateConverter::GetOutputPacketSize(UInt32&, void* outValue) {
 }
 
 OSStatus SampleRateConverter::GetPropertySettings(QLDictionaryRef& outSettings) {
-  const HvBundleLocker lock;
   HvQLArray parameters;
   Parameter{"Quality", "Quality",     "Quality setting for the sample rate converter.",
             0,         kQualityNames, ChoiceForQuality(mQuality)}

@@ -1,6 +1,7 @@
 #include "utility/ProfileStatistics.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "utility/HvHostTimeBase.h"
 #include "utility/Saturate.h"
@@ -12,18 +13,26 @@ void ProfileStatistics::AddSample(UInt64 ticks) {
   mMaximum = std::max(mMaximum, ticks);
 }
 
-std::vector<ProfileStatistics::Value> ProfileStatistics::FetchStats(UInt32 scale, UInt32 which) const {
+void ProfileStatistics::FetchStats(HvQLArray& output, const HvQLKey& name, UInt32 scale, UInt32 which) const {
   const auto scaled = [scale](UInt64 ticks) {
     return SaturateTo<UInt32>(scale * HvHostTimeBase::ToSeconds(ticks) + 0.5);
   };
-  const Value all[] = {{"N", mCount},
-                       {"Sum", scaled(mSum)},
-                       {"Min.", scaled(mMinimum)},
-                       {"Max.", scaled(mMaximum)},
-                       {"Mean", scaled(mCount ? mSum / mCount : 0)}};
-  std::vector<Value> wanted;
+  const std::pair<const char*, UInt32> all[] = {{"N", mCount},
+                                                {"Sum", scaled(mSum)},
+                                                {"Min.", scaled(mMinimum)},
+                                                {"Max.", scaled(mMaximum)},
+                                                {"Mean", scaled(mCount ? mSum / mCount : 0)}};
+  HvQLArray wanted;
   for (UInt32 i = 0; i < std::size(all); ++i) {
-    if (which & 1 << i) wanted.push_back(all[i]);
+    if (which & 1 << i) ProfileUtilities::AddKeyValueToArray(wanted, all[i].first, all[i].second);
   }
-  return wanted;
+  HvQLDictionary entry;
+  entry.AddArray(name, wanted.Get());
+  output.AppendDictionary(entry.Get());
+}
+
+void ProfileUtilities::AddKeyValueToArray(HvQLArray& array, const HvQLKey& key, UInt32 value) {
+  HvQLDictionary entry;
+  entry.AddUInt32(key, value);
+  array.AppendDictionary(entry.Get());
 }

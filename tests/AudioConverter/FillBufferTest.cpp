@@ -102,6 +102,19 @@ TEST(FillBuffer, AsksForWhatTheOutputNeedsAndEndsOnce) {
   EXPECT_EQ(output.Frames(), 4u + 512u);
 }
 
+TEST(FillBuffer, GoesOnAfterInputThatWasLate) {
+  const Audio input = Noise(kInt16Stereo, 200);
+  for (const Format& destination : {kInt16Stereo, Format(44100, FourCC("ulaw"), 2, 1, 2, 2, 8, 0)}) {
+    Converter converter(kInt16Stereo, destination);
+    Converter::Input reader = Reader(input, [late = true](UInt32) mutable { return (late = !late) ? 0 : 100; });
+    Audio output(destination);
+    EXPECT_EQ(converter.Fill(reader, 512, output), 0);
+    EXPECT_EQ(output.Frames(), 100u);
+    EXPECT_EQ(converter.Fill(reader, 512, output), 0);
+    EXPECT_EQ(output.Frames(), 200u);
+  }
+}
+
 TEST(FillBuffer, RefusesInputThatIsNotWhatItSays) {
   static Audio data(kSplitFloatStereo, 512);
   struct Lie {

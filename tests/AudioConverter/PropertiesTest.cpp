@@ -1,6 +1,7 @@
 #include <numeric>
 
 #include "Converter.h"
+#include "utility/HvQLCollections.h"
 #include "utility/MediaServer.h"
 
 namespace {
@@ -19,6 +20,12 @@ std::pair<OSStatus, Value> Get(AudioConverterRef converter, UInt32 propertyID, V
 template <class Value>
 OSStatus Set(AudioConverterRef converter, UInt32 propertyID, const Value& value) {
   return AudioConverterSetProperty(converter, propertyID, sizeof value, &value);
+}
+
+void SetLayout(AudioConverterRef converter, UInt32 propertyID, UInt32 tag) {
+  const AudioChannelLayout layout{tag, 0, 0, {}};
+  EXPECT_EQ(
+      AudioConverterSetProperty(converter, propertyID, offsetof(AudioChannelLayout, channelDescriptions), &layout), 0);
 }
 
 /// Converts a few frames of samples.
@@ -141,22 +148,55 @@ TEST(ConverterProperties, LayoutsBringChannelsToTheirLabels) {
   Converter converter(threeChannels, threeChannels);
   constexpr UInt32 kLeftRightCentre = 113 << 16 | 3;
   constexpr UInt32 kCentreLeftRight = 114 << 16 | 3;
-  const auto setTag = [&](UInt32 propertyID, UInt32 tag) {
-    const AudioChannelLayout layout{tag, 0, 0, {}};
-    EXPECT_EQ(
-        AudioConverterSetProperty(converter, propertyID, offsetof(AudioChannelLayout, channelDescriptions), &layout),
-        0);
-  };
-  setTag(kConverterProperty_InputChannelLayout, kLeftRightCentre);
-  setTag(kConverterProperty_OutputChannelLayout, kCentreLeftRight);
+  SetLayout(converter, kConverterProperty_InputChannelLayout, kLeftRightCentre);
+  SetLayout(converter, kConverterProperty_OutputChannelLayout, kCentreLeftRight);
   EXPECT_EQ((Convert<SInt16>(converter, threeChannels, threeChannels, std::vector<SInt16>{1, 2, 3})),
             (std::vector<SInt16>{3, 1, 2}));
 
   // Where no label is found again the channels keep their places.
   constexpr UInt32 kDiscrete = 147 << 16 | 3;
-  setTag(kConverterProperty_OutputChannelLayout, kDiscrete);
+  SetLayout(converter, kConverterProperty_OutputChannelLayout, kDiscrete);
   EXPECT_EQ((Convert<SInt16>(converter, threeChannels, threeChannels, std::vector<SInt16>{1, 2, 3})),
             (std::vector<SInt16>{1, 2, 3}));
+}
+
+TEST(ConverterProperties, ChannelMapWinsOverLayouts) {
+  const Format fourChannels(44100, Format::kInt16, 4, true);
+  const Format threeChannels(44100, Format::kInt16, 3, true);
+  Converter converter(fourChannels, threeChannels);
+  EXPECT_EQ(Set(converter, kConverterProperty_ChannelMap, std::array<SInt32, 3>{3, 2, 1}), 0);
+  SetLayout(converter, kConverterProperty_InputChannelLayout, 115 << 16 | 4);   // left, right, centre, centre surround
+  SetLayout(converter, kConverterProperty_OutputChannelLayout, 114 << 16 | 3);  // centre, left, right
+  EXPECT_EQ((Convert<SInt16>(converter, fourChannels, threeChannels, std::vector<SInt16>{1, 2, 3, 4})),
+            (std::vector<SInt16>{4, 3, 2}));
+}
+
+TEST(ConverterProperties, InstrumentationCountsPacketsAndCalls) {
+  Converter converter(kInt16Stereo, kFloatStereo);
+  const auto get = [&] {
+    const auto [status, array] = Get<QLArrayRef>(converter, FourCC("$ind"));
+    EXPECT_EQ(status, 0);
+    return QLRef::Adopt(array);
+  };
+  EXPECT_EQ(QLArrayGetCount(get()), 0u);
+  EXPECT_EQ(Set(converter, FourCC("$ins"), UInt16{1}), kConverterError_BadPropertySize);
+  EXPECT_EQ(Set(converter, FourCC("$ins"), UInt32{1}), 0);
+  Convert<Float32>(converter, kInt16Stereo, kFloatStereo, std::vector<SInt16>(1024));
+
+  const QLRef data = get();
+  const HvQLArray entries(data, false, false);
+  const auto number = [](const HvQLArray& list, UInt32 index, const char* key) {
+    QLDictionaryRef entry;
+    UInt32 value = 0;
+    EXPECT_TRUE(list.GetDictionary(index, entry) && HvDictionary(entry).GetUInt32(key, value)) << key;
+    return value;
+  };
+  EXPECT_EQ(number(entries, 0, "packets in"), 512u);
+  EXPECT_EQ(number(entries, 1, "packets out"), 512u);
+  QLDictionaryRef times;
+  QLArrayRef numbers;
+  ASSERT_TRUE(entries.GetDictionary(2, times) && HvDictionary(times).GetArray("us in converter", numbers));
+  EXPECT_EQ(number(HvQLArray(numbers, false, false), 0, "N"), 1u);
 }
 
 TEST(ConverterProperties, DitherBelongsToTheMediaServer) {

@@ -1,4 +1,3 @@
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "utility/CPUMonitor.h"
@@ -6,17 +5,29 @@
 
 namespace {
 
-std::vector<UInt32> Values(const ProfileStatistics& statistics, UInt32 which) {
-  std::vector<UInt32> values;
-  for (const auto& value : statistics.FetchStats(1'000'000, which)) values.push_back(value.value);
-  return values;
+using Numbers = std::vector<std::pair<const char*, UInt32>>;
+
+/// Each number stands in an entry of its own.
+void ExpectStats(const ProfileStatistics& statistics, UInt32 which, const Numbers& expected) {
+  HvQLArray output;
+  statistics.FetchStats(output, "us", 1'000'000, which);
+  QLDictionaryRef entry;
+  QLArrayRef list;
+  ASSERT_TRUE(output.GetDictionary(0, entry) && HvDictionary(entry).GetArray("us", list));
+  const HvQLArray numbers(list, false, false);
+  ASSERT_EQ(numbers.Size(), expected.size());
+  for (UInt32 i = 0; i < expected.size(); ++i) {
+    UInt32 number;
+    ASSERT_TRUE(numbers.GetDictionary(i, entry) && HvDictionary(entry).GetUInt32(expected[i].first, number));
+    EXPECT_EQ(number, expected[i].second) << expected[i].first;
+  }
 }
 
 TEST(ProfileStatistics, ReportsInTheUnitAskedFor) {
   ProfileStatistics statistics;
-  EXPECT_THAT(Values(statistics, ProfileStatistics::kCount | ProfileStatistics::kMean), testing::ElementsAre(0, 0));
+  ExpectStats(statistics, ProfileStatistics::kCount | ProfileStatistics::kMean, {{"N", 0}, {"Mean", 0}});
   for (const UInt64 microseconds : {3, 1, 8}) statistics.AddSample(microseconds * 1000);
-  EXPECT_THAT(Values(statistics, ProfileStatistics::kAll), testing::ElementsAre(3, 12, 1, 8, 4));
+  ExpectStats(statistics, ProfileStatistics::kAll, {{"N", 3}, {"Sum", 12}, {"Min.", 1}, {"Max.", 8}, {"Mean", 4}});
 }
 
 TEST(CPUMonitor, LoadLeavesExtremesOut) {
