@@ -269,11 +269,10 @@ const char* PCMConverter::ConverterName() const {
 
 void PCMConverter::ConvertBufferList(UInt32 frames, const AudioBufferList& input, const AudioBufferList& output) {
   const UInt32 samples = frames * Source().ChannelsPerBuffer();
-  for (UInt32 i = 0; i < input.numberBuffers; ++i) {
-    const void* from = input.buffers[i].data;
-    void* to = output.buffers[i].data;
-    if (const auto* plain = std::get_if<Plain>(&mLoop)) plain->kernel(from, to, samples);
-    if (const auto* scaled = std::get_if<Scaled>(&mLoop)) scaled->kernel(from, to, scaled->scale, samples);
-    if (const auto* shifted = std::get_if<Shifted>(&mLoop)) shifted->kernel(from, to, samples, shifted->argument);
-  }
+  const auto run = [&](const auto& loop) {
+    for (UInt32 i = 0; i < input.numberBuffers; ++i) {
+      loop.Run(input.buffers[i].data, output.buffers[i].data, samples);
+    }
+  };
+  std::visit(run, mLoop);
 }

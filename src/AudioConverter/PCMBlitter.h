@@ -9,14 +9,21 @@
 struct PCMBlitter {
   struct Plain {
     void (*kernel)(const void* source, void* destination, UInt32 samples);
+    void Run(const void* source, void* destination, UInt32 samples) const { kernel(source, destination, samples); }
   };
   struct Scaled {
     void (*kernel)(const void* source, void* destination, Float32 scale, UInt32 samples);
     Float32 scale;
+    void Run(const void* source, void* destination, UInt32 samples) const {
+      kernel(source, destination, scale, samples);
+    }
   };
   struct Shifted {
     void (*kernel)(const void* source, void* destination, UInt32 samples, SInt32 argument);
     SInt32 argument;  // a shift or a number of bits, as the kernel wants it
+    void Run(const void* source, void* destination, UInt32 samples) const {
+      kernel(source, destination, samples, argument);
+    }
   };
 
   using Loop = std::variant<Plain, Scaled, Shifted>;

@@ -43,11 +43,12 @@ struct ToNearestInt16 {
   SInt16 One(Float32 sample) const { return SaturateTo<SInt16>(std::nearbyint(sample * scale)); }
   template <class Vector>
   auto Many(Vector samples) const {
-    // In this order the limits let not-a-number through, whose lowest bits are 0.
-    const auto scaled = hn::Mul(samples, hn::Set(kFloats, scale));
-    const auto clipped = hn::Min(hn::Set(kFloats, 32767), hn::Max(hn::Set(kFloats, -32768), scaled));
     // Added to a number this large, a sample is rounded and shows its integer in the lowest bits.
-    return hn::BitCast(kIntegers, hn::Add(clipped, hn::Set(kFloats, 0x1.8p23f)));
+    constexpr Float32 kLarge = 0x1.8p23f;
+    const auto sum = hn::MulAdd(samples, hn::Set(kFloats, scale), hn::Set(kFloats, kLarge));
+    // In this order the limits let not-a-number through, whose lowest bits are 0.
+    return hn::BitCast(kIntegers,
+                       hn::Min(hn::Set(kFloats, kLarge + 32767), hn::Max(hn::Set(kFloats, kLarge - 32768), sum)));
   }
 };
 

@@ -14,7 +14,7 @@ struct VectorKernels {
 
   Scaled int16ToFloat32;
   Scaled int32ToFloat32;
-  Scaled float32ToInt16;  // rounds to the nearest integer, halves to the even one
+  Scaled float32ToInt16;  // rounds to the nearest integer, halves to the even one; the scale is a power of two
   Scaled float32ToInt32;  // rounds toward zero
   Shifted int16ToInt32;   // shifts up
   Shifted int32ToInt16;   // shifts down by 2 or more, rounds halves up
