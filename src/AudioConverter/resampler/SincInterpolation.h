@@ -12,6 +12,5 @@ struct SincInterpolation {
   ptrdiff_t stride;  // samples from frame to frame
   UInt32 frames;
 
-  /// The same numbers on every processor.
   void Run() const;
 };

@@ -69,7 +69,7 @@ const std::vector<Float32>& GetKaiser(UInt32 points, Float64 attenuation) {
 }
 
 SincKernel::SincKernel(Float64 cutoff, UInt32 length, UInt32 phases)
-    : mLength(length), mPhases(phases), mRows(size_t{phases + 1} * length) {
+    : mLength(length), mPhases(phases), mRows(size_t{2 * phases} * length) {
   const UInt32 points = length * phases;
   const Design& design = DesignFor(length);
   const std::vector<Float32>& window = GetKaiser(points - 1, design.attenuation);
@@ -81,8 +81,13 @@ SincKernel::SincKernel(Float64 cutoff, UInt32 length, UInt32 phases)
     const Float64 x = (static_cast<Float64>(i) - points / 2) * step;
     prototype[i] = static_cast<Float32>(x == 0 ? bandwidth : window[i] * bandwidth * std::sin(x) / x);
   }
-  for (UInt32 phase = 0; phase <= phases; ++phase) {
-    for (UInt32 tap = 0; tap < length; ++tap) mRows[phase * length + tap] = prototype[phases - phase + tap * phases];
+  Float32* row = mRows.data();
+  for (UInt32 phase = 0; phase < phases; ++phase, row += 2 * length) {
+    for (UInt32 tap = 0; tap < length; ++tap) {
+      const Float32* point = &prototype[phases - phase + tap * phases];
+      row[tap] = point[0];
+      row[length + tap] = point[-1] - point[0];
+    }
   }
 }
 

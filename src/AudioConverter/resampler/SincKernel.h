@@ -16,7 +16,7 @@ class SincKernel {
 
   UInt32 Length() const { return mLength; }
   UInt32 Phases() const { return mPhases; }
-  /// One row of taps for each phase, and one more. The last row is the first one, a sample further.
+  /// For each phase a row of taps, and a row with what is missing to the taps of the next phase.
   const Float32* Rows() const { return mRows.data(); }
 
  private:
