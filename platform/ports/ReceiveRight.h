@@ -1,0 +1,94 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "platform/ports/Packet.h"
+#include "platform/threads/Descriptor.h"
+
+class ReceiveRight;
+
+/// Has a notice port told when the socket's other end has gone. Ends with the object.
+class DeathWatch {
+ public:
+  DeathWatch() = default;
+  DeathWatch(std::weak_ptr<ReceiveRight> watcher, uint64_t number, int socket)
+      : mWatcher(std::move(watcher)), mNumber(number), mSocket(socket) {}
+  DeathWatch(const DeathWatch&) = delete;
+  DeathWatch& operator=(const DeathWatch&) = delete;
+  ~DeathWatch();
+
+ private:
+  std::weak_ptr<ReceiveRight> mWatcher;
+  uint64_t mNumber = 0;
+  int mSocket = -1;
+};
+
+/// What a named port holds beside its connections.
+class ServiceName {
+ public:
+  virtual ~ServiceName() = default;
+  virtual int ListeningSocket() const = 0;
+};
+
+/// The right to receive from a port: the ends of all connections of those who may send, in one set that one
+/// thread can wait for. They are served in turn, so that no sender keeps the others out.
+class ReceiveRight : public std::enable_shared_from_this<ReceiveRight> {
+ public:
+  /// Throws std::system_error when the process has no descriptors left.
+  ReceiveRight();
+
+  /// The sending end of a new connection; -1 when the system refuses.
+  int Connect();
+  void Serve(std::unique_ptr<ServiceName> name);
+
+  /// The name is what the notice will carry.
+  std::unique_ptr<DeathWatch> Watch(int socket, mach_port_t name);
+  void PostNotice(mach_port_t deadName);
+
+  struct Arrival {
+    mach_port_t deadName = kNoPort;  // a notice; else there is a packet
+  };
+  /// A status of mach_msg.
+  int32_t Receive(Packet& packet, Arrival& arrival, int32_t timeout);
+  /// Ends the connections, whose unread messages are lost, and wakes those who wait.
+  void Close();
+
+  /// Readable while something waits to be received.
+  int PollDescriptor() const { return mEvents.Get(); }
+  /// Host time at which to call Receive, whatever the descriptor says.
+  uint64_t RetryTime() const { return mAcceptAgain; }
+  bool IsClosed() const { return mClosed; }
+
+  std::atomic<uint32_t> queueLimit = 0;
+
+ private:
+  friend class DeathWatch;
+
+  bool Add(int socket, uint64_t number, uint32_t events);
+  void Remove(int socket);
+  void Call();
+  bool ServeEvent(uint64_t number, Packet& packet, Arrival& arrival);
+  void Accept();
+  void AcceptAgain();
+  void Unwatch(uint64_t number, int socket);
+
+  struct Watched {
+    int socket;
+    mach_port_t name;
+  };
+
+  const Descriptor mEvents;  // epoll
+  std::atomic<uint64_t> mAcceptAgain = UINT64_MAX;
+  std::atomic<bool> mClosed = false;
+
+  std::mutex mMutex;
+  uint64_t mLastNumber = 1;
+  std::map<uint64_t, Descriptor> mConnections;
+  std::map<uint64_t, Watched> mWatched;
+  std::vector<mach_port_t> mNotices;
+  std::unique_ptr<ServiceName> mName;
+};
