@@ -95,11 +95,11 @@ class AIFFAudioFile : public ChunkyAudioFile {
   QLRef GetLyrics() override;
 
   void ParseAudioFile();
-  /// False when the file ends before its audio data does.
+  /// False when the file ends before its audio data does, perhaps within a packet.
   bool ParseChunks(const Container& container);
 
   bool IsAIFC() const { return mFileType == kFileType_AIFC; }
-  UInt32 CountSampleFrames();
+  UInt32 CountSampleFrames(UInt32 bytesPerSampleFrame);
   /// Empty without such a chunk.
   std::vector<UInt8> ReadFirstChunk(OSType id);
 
@@ -177,6 +177,7 @@ bool AIFFAudioFile::ParseChunks(const Container& container) {
     const bool isLate = chunk && mChunks.back().size % 2 && (chunk->id & 0xFF) < ' ' && mChunks.size() > 1;
     if (isLate) chunk = ReadChunkHeader(position - 1);
     if (!chunk) break;
+    if (chunk->id == kSoundData && ClaimUnfinishedSoundData(*chunk, fileSize)) isWhole = false;
     // A container may be shorter than its audio data: whoever wrote it was interrupted.
     const SInt64 present = (chunk->id == kSoundData ? fileSize : end) - chunk->offset;
     if (static_cast<SInt64>(chunk->size) > present) {
@@ -205,25 +206,29 @@ void AIFFAudioFile::InitializeDataSource(const AudioStreamBasicDescription& form
   WriteNewFile(mFileType, std::span(chunks).subspan(IsAIFC() ? 0 : 1));
 }
 
-UInt32 AIFFAudioFile::CountSampleFrames() {
-  const SInt64 count = mBytesPerSampleFrame != 0 ? GetNumBytes() / mBytesPerSampleFrame : GetNumPackets();
+UInt32 AIFFAudioFile::CountSampleFrames(UInt32 bytesPerSampleFrame) {
+  const SInt64 count = bytesPerSampleFrame != 0 ? GetNumBytes() / bytesPerSampleFrame : GetNumPackets();
   return static_cast<UInt32>(std::min<SInt64>(count, UINT32_MAX));
 }
 
 void AIFFAudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
   CheckDataFormat(format);
   const AudioStreamBasicDescription inFile = FormatInFile(format);
+  const UInt32 sampleFrames = CountSampleFrames(inFile.bytesPerPacket);
+  WriteFormatChunk(kCommon, MakeAIFFCommonChunk(inFile, sampleFrames).Write(IsAIFC()));
   mBytesPerSampleFrame = inFile.bytesPerPacket;
-  WriteFormatChunk(kCommon, MakeAIFFCommonChunk(inFile, CountSampleFrames()).Write(IsAIFC()));
   SetDataFormat(format);
 }
 
 void AIFFAudioFile::UpdateSize() {
   UpdateChunkSizes();
-  ByteWriter sampleFrames;
-  sampleFrames.Be32(CountSampleFrames());
-  mDataSource->WriteBytes(GetChunkByID(kCommon)->DataOffset() + AIFF_ExtCommonChunk::kSampleFramesOffset,
-                          sampleFrames.Span());
+  ByteWriter count;
+  count.Be32(CountSampleFrames(mBytesPerSampleFrame));
+  constexpr UInt32 kOffset = AIFF_ExtCommonChunk::kSampleFramesOffset;
+  const ChunkInfo* common = GetChunkByID(kCommon);
+  // An application may have taken the chunk away or put its own in the place.
+  if (!common || common->DataSize() < kOffset + count.Size()) return;
+  mDataSource->WriteBytes(common->DataOffset() + kOffset, count.Span());
 }
 
 AudioFileValueInfo AIFFAudioFile::GetMagicCookieDataSize() {

@@ -122,6 +122,13 @@ std::optional<ChunkInfo> ChunkyAudioFile::ReadChunkHeader(SInt64 position) {
   return MakeChunk(LoadBig<UInt32>(bytes), size, position);
 }
 
+bool ChunkyAudioFile::ClaimUnfinishedSoundData(ChunkInfo& sound, SInt64 fileSize) const {
+  const bool isNew = sound.size == mKind.soundDataHeaderSize && sound.End() == mChunks.front().End();
+  if (!isNew || fileSize <= sound.End()) return false;
+  sound.size = static_cast<UInt64>(fileSize - sound.offset);
+  return true;
+}
+
 std::vector<UInt8> ChunkyAudioFile::ReadChunkData(const ChunkInfo& chunk) {
   return mDataSource->ReadBlock(chunk.DataOffset(), chunk.DataSize());
 }

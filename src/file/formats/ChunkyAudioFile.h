@@ -63,6 +63,9 @@ class ChunkyAudioFile : public AudioFileObject {
   Container ReadContainer();
   /// None where the file ends.
   std::optional<ChunkInfo> ReadChunkHeader(SInt64 position);
+  /// When a recorder was interrupted before it ever wrote the sizes of a new file, the rest of the file is audio data.
+  /// Says whether that is so, and gives it to the chunk.
+  bool ClaimUnfinishedSoundData(ChunkInfo& sound, SInt64 fileSize) const;
   /// Null when there are not so many of them.
   const ChunkInfo* GetChunkByID(OSType id, UInt32 index = 0) const;
   /// As much as there is.

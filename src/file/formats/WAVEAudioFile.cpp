@@ -115,7 +115,7 @@ class WAVEAudioFile : public ChunkyAudioFile {
   void GetInfoDictionary(HvQLDictionary& dictionary) override;
 
   void ParseAudioFile();
-  /// False when the file ends before its audio data does.
+  /// False when the file ends before its audio data does, perhaps within a packet.
   bool ParseChunks(const Container& container);
   void ParseFormat();
   void ParseMPEGData();
@@ -182,6 +182,7 @@ bool WAVEAudioFile::ParseChunks(const Container& container) {
     std::optional<ChunkInfo> chunk = ReadChunkHeader(position);
     const bool isEmpty = chunk && chunk->id == 0 && chunk->DataSize() == 0;
     if (!chunk || isEmpty) break;
+    if (chunk->id == kData && ClaimUnfinishedSoundData(*chunk, fileSize)) isWhole = false;
     if (chunk->id == kSizes && container.id == kRF64) {
       const std::vector<UInt8> size = mDataSource->ReadBlock(chunk->DataOffset() + kDataSizeInSizes, sizeof(UInt64));
       largeDataSize = ByteReader(size, kFileError_InvalidFile).Le64();

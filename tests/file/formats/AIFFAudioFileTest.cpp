@@ -142,6 +142,15 @@ TEST(AIFFAudioFile, KeepsMarkersLayoutsAndCookies) {
   EXPECT_EQ(file.ReadPackets(), NoiseBytes(40));
 }
 
+TEST(AIFFAudioFile, GrowsWithoutTheChunksThatAnApplicationRemoved) {
+  MemoryFile content;
+  OpenFile file = content.Create(kFileType_AIFF, LinearPCM(44100, 2, 16, kInteger));
+  EXPECT_EQ(AudioFileRemoveUserData(file, FourCC("COMM"), 0), kNoError);
+  EXPECT_EQ(file.WritePackets(0, 10, NoiseBytes(40)), kNoError);
+  EXPECT_EQ(file.Close(), kNoError);
+  EXPECT_THROW(content.Read(), OSStatus);
+}
+
 TEST(AIFFAudioFile, KeepsCompressedPackets) {
   const TemporaryFolder folder;
   const std::string path = folder / "bursts.aiff";
@@ -159,19 +168,6 @@ TEST(AIFFAudioFile, KeepsCompressedPackets) {
   EXPECT_EQ(file.ReadPackets(), bursts);
   EXPECT_EQ(file.Get<AudioChannelLayout>(kFileProperty_ChannelLayout).layoutTag, UInt32{kChannelLayoutTag_Mono});
   EXPECT_EQ(file.GetBytes(kFileProperty_MagicCookie).size(), 11);
-}
-
-TEST(AIFFAudioFile, SurvivesDamage) {
-  const TemporaryFolder folder;
-  const std::string path = folder / "good.aifc";
-  OpenFile file = OpenFile::Create(path, kFileType_AIFC, LinearPCM(44100, 2, 16, kInteger), kNewFile_NoPageAlignment);
-  ASSERT_EQ(SetMarkers(file, {{1, 9, "one"}, {2, 20, "two"}}), kNoError);
-  ASSERT_EQ(file.Set(kFileProperty_ChannelLayout, AudioChannelLayout{kChannelLayoutTag_Stereo, 0, 0, {}}), kNoError);
-  const std::vector<UInt8> comment = Bytes("\0\1\0\0\0\0\0\0\0\6Second"s);
-  ASSERT_EQ(AudioFileSetUserData(file, FourCC("COMT"), 0, comment.size(), comment.data()), kNoError);
-  ASSERT_EQ(file.WritePackets(0, 100, NoiseBytes(400)), kNoError);
-  ASSERT_EQ(file.Close(), kNoError);
-  ReadDamagedCopies(path);
 }
 
 }  // namespace

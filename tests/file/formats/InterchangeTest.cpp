@@ -5,6 +5,8 @@
 
 // Files of linear PCM and companded samples, ours and other programs'.
 
+using namespace std::string_literals;
+
 namespace {
 
 constexpr UInt32 kLittle = kStreamFormat_SignedInteger | kStreamFormat_Packed;
@@ -226,6 +228,26 @@ TEST_P(Containers, CanBeEditedBehindATag) {
   EXPECT_TRUE(std::equal(tag.begin(), tag.end(), content.bytes.begin()));
 }
 
+TEST_P(Containers, KeepTheAudioOfAProgramThatCrashed) {
+  for (const UInt32 flags : {0, int{kNewFile_NoPageAlignment}}) {
+    MemoryFile content;
+    const OpenFile file = content.Create(GetParam().fileType, GetParam().format, flags);
+    EXPECT_EQ(MemoryFile(content.bytes).Read().ReadPackets().size(), 0);
+    ASSERT_EQ(file.WritePackets(0, 5000, NoiseBytes(20'000)), kNoError);
+    MemoryFile left(content.bytes);
+    left.bytes.pop_back();
+    EXPECT_EQ(left.Read().Get<SInt64>(kFileProperty_NumberPackets), 4999);
+
+    left.bytes = content.bytes;
+    OpenFile again = left.Edit();
+    EXPECT_EQ(again.WritePackets(5000, 1, std::vector<UInt8>{1, 2, 3, 4}), kNoError);
+    EXPECT_EQ(again.Close(), kNoError);
+    std::vector<UInt8> audio = NoiseBytes(20'000);
+    audio.insert(audio.end(), {1, 2, 3, 4});
+    EXPECT_EQ(left.Read().ReadPackets(), audio);
+  }
+}
+
 TEST_P(Containers, StayWholeWhereverAWriteBreaksOff) {
   const std::vector<UInt8> audio = NoiseBytes(20'000);
   const std::vector<Marker> before = {{1, 9, "one"}, {2, 20, "two"}};
@@ -256,6 +278,22 @@ TEST_P(Containers, StayWholeWhereverAWriteBreaksOff) {
     EXPECT_TRUE(marked ? markers.size() == 2 : markers == after);
     EXPECT_EQ(file.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).sampleRate, slowed ? 44100 : 22050);
   }
+}
+
+TEST_P(Containers, SurviveDamage) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "good";
+  OpenFile file = OpenFile::Create(path, GetParam().fileType, GetParam().format, kNewFile_NoPageAlignment);
+  ASSERT_EQ(SetMarkers(file, {{1, 9, "one"}, {2, 20, "two"}}), kNoError);
+  ASSERT_EQ(file.Set(kFileProperty_ChannelLayout, AudioChannelLayout{kChannelLayoutTag_Stereo}), kNoError);
+  for (const auto& [id, data] :
+       {std::pair{FourCC("COMT"), "\0\1\0\0\0\0\0\0\0\6Second"s}, std::pair{FourCC("LIST"), "INFOINAM\5\0\0\0Song\0"s},
+        std::pair{FourCC("ID3 "), "ID3\3\0\0\0\0\0\x10TALB\0\0\0\6\0\0\0Album"s}}) {
+    ASSERT_EQ(AudioFileSetUserData(file, id, 1, static_cast<UInt32>(data.size()), data.data()), kNoError);
+  }
+  ASSERT_EQ(file.WritePackets(0, 100, NoiseBytes(400)), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  ReadDamagedCopies(path);
 }
 
 TEST_P(Containers, EndBeforeTheirSizesDo) {

@@ -165,15 +165,4 @@ TEST(WAVEAudioFile, FindsCompressedAudio) {
   }
 }
 
-TEST(WAVEAudioFile, SurvivesDamage) {
-  const TemporaryFolder folder;
-  const std::string path = folder / "good.wav";
-  OpenFile file = OpenFile::Create(path, kFileType_WAVE, LinearPCM(44100, 2, 16, kInteger), kNewFile_NoPageAlignment);
-  ASSERT_EQ(SetMarkers(file, {{1, 9, "one"}, {2, 20, "two"}}), kNoError);
-  ASSERT_EQ(file.Set(kFileProperty_ChannelLayout, AudioChannelLayout{kChannelLayoutTag_Stereo, 0, 0, {}}), kNoError);
-  ASSERT_EQ(file.WritePackets(0, 100, NoiseBytes(400)), kNoError);
-  ASSERT_EQ(file.Close(), kNoError);
-  ReadDamagedCopies(path);
-}
-
 }  // namespace
