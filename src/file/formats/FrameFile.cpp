@@ -15,9 +15,7 @@ void FrameFile::ScanForPackets(SInt64 packetCount, DataSource* source) {
   for (SInt64 listed = CountListedPackets(); listed < packetCount; ++listed) {
     const std::optional<Packet> packet = FindPacket(file, end);
     if (!packet) {
-      if (source) return;
-      mHasAllPackets = true;
-      mWindow.reset();
+      if (!source) AllPacketsListed();
       return;
     }
     AppendPacket({packet->position - mDataOffset, 0, packet->size});
@@ -25,9 +23,17 @@ void FrameFile::ScanForPackets(SInt64 packetCount, DataSource* source) {
   }
 }
 
+void FrameFile::AllPacketsListed() {
+  if (!HasSize()) SetNumBytes(EndOfPackets());
+  // A part of a frame may be written over, but not what may be another recording.
+  mIsOptimized = GetNumBytes() - EndOfPackets() <= GetPacketSizeUpperBound();
+  mHasAllPackets = true;
+  mWindow.reset();
+}
+
 void FrameFile::TryToListPackets(SInt64 packetCount) {
   try {
-    ScanForPackets(packetCount);
+    ScanForPackets(HasSize() ? packetCount : DataSource::kUnknownSize);
   } catch (OSStatus) {
   }
 }
@@ -53,6 +59,7 @@ Float64 FrameFile::GetEstimatedDuration() {
 
 void FrameFile::KeepPackets(SInt64 count) {
   ScanForPackets(DataSource::kUnknownSize);
+  if (!mIsOptimized) throw OSStatus{kFileError_NotOptimized};
   AudioFileObject::KeepPackets(count);
 }
 

@@ -30,11 +30,16 @@ class FrameFile : public AudioFileObject {
   void TryToListPackets(SInt64 packetCount);
   bool HasAllPackets() const { return mHasAllPackets || HasConstantPackets(); }
   void KeepPackets(SInt64 count) override;
+  void Optimize() override { throw OSStatus{kFileError_UnsupportedOperation}; }
   void UpdateSize() override { SetFileSize(mDataOffset + GetNumBytes()); }
 
   UInt32 mLayoutTag = 0;  // for formats that answer GetChannelLayoutSize
 
  private:
+  /// False for a file that cannot tell; then its bytes are counted while packets are looked for.
+  bool HasSize() { return GetNumBytes() < DataSource::kUnknownSize - mDataOffset; }
+  void AllPacketsListed();
+
   std::optional<FrameWindow> mWindow;  // while packets are looked for
   bool mHasAllPackets = false;
 };

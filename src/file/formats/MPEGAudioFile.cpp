@@ -162,11 +162,10 @@ void MPEGAudioFile::ReadInformationFrame(const MPEGFrame& frame, ByteSpan bytes)
   VBRInfo info;
   if (GetMetaHeader(header, bytes.data(), size, &isLAME)) {
     audioBytes = SInt64{header.bytes} - frame.frameSize;
-    packets = header.frames;
+    packets = std::max(header.frames, header.constantFrames);
     if (packets == 0 && audioBytes > 0) {
       // Whole frames of one bit rate, which differ by a byte at most.
       packets = std::llround(static_cast<Float64>(audioBytes) * 8 / frame.bitRate * packetsPerSecond);
-      mInformation.bitRate = frame.bitRate;
     }
   } else if (ParseVBRIPacket(bytes.data(), size, &info)) {
     audioBytes = SInt64{info.bytes} - frame.frameSize;
@@ -174,13 +173,12 @@ void MPEGAudioFile::ReadInformationFrame(const MPEGFrame& frame, ByteSpan bytes)
   }
   if (packets <= 0) return;
 
-  mInformation.size = frame.frameSize;
-  mInformation.tagPosition = header.flags != 0 ? frame.position + header.tagOffset : 0;
-  mInformation.flags = header.flags;
-  mInformation.packets = packets;
-  if (mInformation.bitRate == 0 && audioBytes > 0) {
+  mInformation = {frame.frameSize, 0, header.flags, packets, 0};
+  if (header.flags != 0) mInformation.tagPosition = frame.position + header.tagOffset;
+  if (audioBytes > 0) {
     const Float64 seconds = static_cast<Float64>(packets) / packetsPerSecond;
-    mInformation.bitRate = SaturateTo<UInt32>(static_cast<Float64>(audioBytes) * 8 / seconds / 1000) * 1000;
+    const Float64 kilobits = static_cast<Float64>(audioBytes) * 8 / seconds / 1000;
+    mInformation.bitRate = SaturateTo<UInt32>(header.frames > 0 ? kilobits : std::round(kilobits)) * 1000;
   }
   AudioFilePacketTableInfo silence;
   if (mPacketTableInfo.validFrames < 0 && isLAME &&

@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <string_view>
+#include <utility>
 
 #include "utility/ByteReader.h"
 
@@ -47,7 +48,7 @@ bool GetMetaHeader(XingHeader& header, const void* frame, UInt32 length, bool* o
   header.sampleRate = isMPEG1 ? sampleRate : sampleRate / 2;
   header.flags = reader.Be32();
   header.frames = header.flags & XingHeader::kHasFrames ? reader.Be32() : 0;
-  if (name == FourCC("Info")) header.frames = 0;  // constant bit rate: the bytes say it
+  header.constantFrames = name == FourCC("Info") ? std::exchange(header.frames, 0) : 0;
   header.bytes = header.flags & XingHeader::kHasBytes ? reader.Be32() : 0;
   if (header.flags & XingHeader::kHasSeekTable) {
     const ByteSpan entries = reader.Bytes(100);

@@ -11,8 +11,9 @@ struct XingHeader {
 
   bool isMPEG1;
   UInt32 sampleRate;
-  UInt32 flags;  // 0 when there is no header
-  UInt32 frames;
+  UInt32 flags;           // 0 when there is no header
+  UInt32 frames;          // 0 in an "Info" header, which stands for a constant bit rate
+  UInt32 constantFrames;  // what the "Info" header says
   UInt32 bytes;
   SInt32 quality;     // -1 when absent
   UInt16* seekTable;  // the caller's 100 entries, or null

@@ -105,6 +105,21 @@ TEST(AC3AudioFile, AppendsFrames) {
   RunTool("ffmpeg -v error -xerror -i " + folder / "new.ac3" + " -f null -");
 }
 
+TEST(AC3AudioFile, KeepsAnotherStreamBehindIts) {
+  const TemporaryFolder folder;
+  const std::vector<UInt8> slow = MakeAC3(folder, "-ar 44100 -ac 2 -b:a 192k");
+  const PacketStream stream(folder / "a.ac3");
+  const std::vector<UInt8> both = slow + MakeAC3(folder, "-ar 48000 -ac 2 -b:a 192k");
+  MemoryFile disk(both);
+  OpenFile file = disk.Edit();
+  const auto count = static_cast<SInt64>(stream.packets.size());
+  EXPECT_EQ(stream.Write(file, count, 0, 1), kFileError_NotOptimized);
+  EXPECT_EQ(file.Set<SInt64>(kFileProperty_NumberPackets, count - 1), kFileError_NotOptimized);
+  EXPECT_EQ(AudioFileOptimize(file), kFileError_UnsupportedOperation);
+  EXPECT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(disk.bytes, both);
+}
+
 TEST(AC3AudioFile, SurvivesDamage) {
   const TemporaryFolder folder;
   MakeAC3(folder, "-t 0.2 -ar 48000 -ac 1 -b:a 64k");

@@ -64,6 +64,36 @@ TEST(MPEGAudioFile, ReadsTheFilesOfAnEncoder) {
   }
 }
 
+TEST(MPEGAudioFile, ReadsTheLengthOfOtherStreams) {
+  struct Case {
+    const char* name;
+    const char* options;
+    OSType fileType;
+    UInt32 formatID;
+    UInt32 bitRate;
+  };
+  const TemporaryFolder folder;
+  for (const Case& test : {
+           // The frame that tells the length has a bit rate of its own.
+           Case{"constant.mp3", "-b:a 128k", kFileType_MP3, FourCC(".mp3"), 128'000},
+           Case{"variable.mp3", "-q:a 0", kFileType_MP3, FourCC(".mp3"), 0},
+           Case{"a.mp2", "-b:a 192k", kFileType_MP2, FourCC(".mp2"), 192'000},
+           Case{"layer2.mp3", "-b:a 192k -f mp2", kFileType_MP3, FourCC(".mp2"), 192'000},
+       }) {
+    SCOPED_TRACE(test.name);
+    const std::string path = folder / test.name;
+    RunTool("ffmpeg -v error -f lavfi -i sine=d=2 -ar 44100 -ac 2 " + std::string(test.options) + " " + path);
+    const OpenFile file = OpenFile::Read(path);
+    EXPECT_EQ(file.Get<OSType>(kFileProperty_FileType), test.fileType);
+    EXPECT_EQ(file.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).formatID, test.formatID);
+    EXPECT_NEAR(file.Get<Float64>(kFileProperty_EstimatedDuration), 2, 0.1);
+    if (test.bitRate > 0) {
+      EXPECT_EQ(file.Get<UInt32>(kFileProperty_BitRate), test.bitRate);
+    }
+    EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberPackets), ProbePackets(path).size());
+  }
+}
+
 std::string InfoText(const OpenFile& file, const char* key) {
   const QLRef info = QLRef::Adopt(file.Get<QLDictionaryRef>(kFileProperty_InfoDictionary));
   QLStringRef text = nullptr;
@@ -188,6 +218,30 @@ TEST(MPEGAudioFile, RefusesPacketsOutsideTheGivenBytes) {
   } catch (OSStatus status) {
     EXPECT_EQ(status, kFileError_UnsupportedDataFormat);
   }
+}
+
+TEST(MPEGAudioFile, ReadsFromStorageThatCannotTellItsSize) {
+  const TemporaryFolder folder;
+  const std::string path = MakeMP3(folder, "-t -b 128");
+  std::vector<UInt8> content = ReadWholeFile(path);
+  const auto read = [](void* data, SInt64 position, UInt32 count, void* buffer, UInt32* outCount) {
+    const auto& bytes = *static_cast<std::vector<UInt8>*>(data);
+    const size_t start = std::min<size_t>(position, bytes.size());
+    *outCount = static_cast<UInt32>(std::min<size_t>(count, bytes.size() - start));
+    std::copy_n(bytes.begin() + static_cast<SInt64>(start), *outCount, static_cast<UInt8*>(buffer));
+    return OSStatus{kNoError};
+  };
+  AudioFileID file = nullptr;
+  ASSERT_EQ(AudioFileOpenWithCallbacks(&content, read, nullptr, nullptr, nullptr, kFileType_MP3, &file), kNoError);
+  const auto get = [&](UInt32 property, auto value) {
+    UInt32 size = sizeof value;
+    EXPECT_EQ(AudioFileGetProperty(file, property, &size, &value), kNoError);
+    return value;
+  };
+  EXPECT_NEAR(get(kFileProperty_EstimatedDuration, Float64{}), 3.4, 0.1);
+  EXPECT_EQ(get(kFileProperty_NumberPackets, SInt64{}), ProbePackets(path).size());
+  EXPECT_EQ(get(kFileProperty_NumberBytes, SInt64{}), content.size());
+  EXPECT_EQ(AudioFileClose(file), kNoError);
 }
 
 TEST(MPEGAudioFile, SurvivesDamage) {
