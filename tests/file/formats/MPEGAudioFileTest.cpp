@@ -163,6 +163,20 @@ TEST(MPEGAudioFile, WritesWhatOtherProgramsRead) {
   }
 }
 
+TEST(MPEGAudioFile, RewritesPacketsOfOneSize) {
+  const TemporaryFolder folder;
+  PacketStream stream(MakeMP3(folder, "-t -b 128 --resample 48"));
+  const auto count = static_cast<UInt32>(stream.packets.size());
+  stream.format.bytesPerPacket = 384;
+  OpenFile file = OpenFile::Create(folder / "new.mp3", kFileType_MP3, stream.format);
+  ASSERT_EQ(file.WritePackets(0, count, stream.bytes), kNoError);
+  ASSERT_EQ(file.WritePackets(0, 1, std::span(stream.bytes).first(384)), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(std::filesystem::file_size(folder / "new.mp3"), (count + 1) * 384);  // one frame tells the length
+  EXPECT_EQ(ProbePackets(folder / "new.mp3"), SizesOf(stream.packets));
+  EXPECT_EQ(OpenFile::Read(folder / "new.mp3").Get<SInt64>(kFileProperty_NumberPackets), count);
+}
+
 TEST(MPEGAudioFile, AddsAudioBeforeTheTagAtTheEnd) {
   const TemporaryFolder folder;
   for (const char* options : {"-V 3 --id3v1-only --tt Title", "-t -b 64 --id3v1-only --tt Title"}) {
