@@ -191,4 +191,43 @@ void ReadEightPacketsAnywhereWithPeer(benchmark::State& state) {
 }
 BENCHMARK(ReadEightPacketsAnywhereWithPeer);
 
+/// Writes packets one by one, as a recorder gets them.
+void RecordHVF(QLURLRef url, SInt64 packets) {
+  const AudioStreamBasicDescription format{44100, FourCC("aac "), 0, 0, 1024, 0, 2, 0, 0};
+  AudioFileID file = nullptr;
+  ThrowIfError(AudioFileCreateWithURL(url, kFileType_HVF, &format, kNewFile_EraseExisting, &file));
+  std::mt19937 random(1);
+  const std::vector<UInt8> buffer(500);
+  for (SInt64 packet = 0; packet < packets; ++packet) {
+    const auto size = static_cast<UInt32>(200 + random() % 300);
+    const AudioStreamPacketDescription description{0, 0, size};
+    UInt32 count = 1;
+    ThrowIfError(AudioFileWritePackets(file, false, size, &description, packet, &count, buffer.data()));
+  }
+  ThrowIfError(AudioFileClose(file));
+}
+
+constexpr const char* kHVFPath = "/tmp/sonorix-bench.hvf";
+
+/// Nanoseconds a packet must not grow with the number of packets.
+void RecordPacketsInHVF(benchmark::State& state) {
+  const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath(kHVFPath, false));
+  for (auto _ : state) RecordHVF(url, state.range(0));
+  state.SetItemsProcessed(state.iterations() * state.range(0));
+  unlink(kHVFPath);
+}
+BENCHMARK(RecordPacketsInHVF)->Arg(10'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
+
+void OpenTenHoursOfHVF(benchmark::State& state) {
+  const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath(kHVFPath, false));
+  RecordHVF(url, 10 * 3600 * 44100 / 1024);
+  for (auto _ : state) {
+    AudioFileID file = nullptr;
+    ThrowIfError(AudioFileOpenURL(url, kFilePermission_Read, 0, &file));
+    AudioFileClose(file);
+  }
+  unlink(kHVFPath);
+}
+BENCHMARK(OpenTenHoursOfHVF)->Unit(benchmark::kMillisecond);
+
 }  // namespace
