@@ -190,7 +190,9 @@ void HVFAudioFile::WriteBytes(bool useCache, SInt64 start, UInt32& ioCount, cons
 }
 
 void HVFAudioFile::CutOffFragments() {
-  if (CanWrite() && mIsOptimized) SetFileSize(mDataOffset + GetNumBytes());
+  const SInt64 end = mDataOffset + GetNumBytes();
+  const SInt64 written = mDataSource->GetPos();
+  if (CanWrite() && mIsOptimized && written > end && written == mDataSource->GetSize()) SetFileSize(end);
 }
 
 void HVFAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,

@@ -66,21 +66,24 @@ void HVFAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
   AddUniqueChunk(kMagicCookie, {static_cast<const UInt8*>(data), size});
 
   AudioStreamBasicDescription format = mDataFormat;
-  UInt32 formatSize = sizeof format;
-  if (AudioFormatGetProperty(kFormatProperty_FormatInfo, size, data, &formatSize, &format) == kNoError &&
-      IsDataFormatSupported(format)) {
-    UpdateDataFormat(format);
-  }
+  // Nobody may know the format: then the file just keeps the cookie.
+  const auto succeeds = [](auto&& body) {
+    return CatchStatus(kMemoryFullError, kFileError_Unspecified, [&] {
+             body();
+             return OSStatus{kNoError};
+           }) == kNoError;
+  };
+  const bool isCompleted = succeeds([&] {
+    UInt32 formatSize = sizeof format;
+    ThrowIfError(AudioFormatGetProperty(kFormatProperty_FormatInfo, size, data, &formatSize, &format));
+    CheckDataFormat(format);
+  });
+  if (isCompleted) UpdateDataFormat(format);
 
   std::vector<AudioFormatListItem> layers;
   AudioFormatInfo info{{}, data, size};
   info.format.formatID = mDataFormat.formatID;
-  const OSStatus status = CatchStatus(kMemoryFullError, kFileError_Unspecified, [&] {
-    layers = AudioFormatProperty_FormatList(info);
-    return OSStatus{kNoError};
-  });
-  // Nobody may know the format: then the file just keeps the cookie.
-  if (status != kNoError || layers.empty()) return;
+  if (!succeeds([&] { layers = AudioFormatProperty_FormatList(info); }) || layers.empty()) return;
   if (layers.size() > 1) SetFormatList(static_cast<UInt32>(layers.size() * sizeof layers[0]), layers.data());
   mLayerFormat = layers.back().format;
 }

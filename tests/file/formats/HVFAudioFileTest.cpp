@@ -407,6 +407,40 @@ TEST(HVFAudioFile, ContinuesRecordingsThatBrokeOff) {
   EXPECT_TRUE(std::ranges::equal(std::span(disk.bytes).last(600), audio));
 }
 
+TEST(HVFAudioFile, CountsItsEdits) {
+  MemoryFile disk(MakeFile({{"desc", kStereo}, {"data", {0, 0, 0, 7, 1, 2, 3, 4}}}));
+  ASSERT_EQ(disk.Edit().Close(), kNoError);
+  EXPECT_EQ(disk.bytes[67], 7);
+  OpenFile file = disk.Edit();
+  ASSERT_EQ(file.WritePackets(0, 1, NoiseBytes(4)), kNoError);
+  ASSERT_EQ(AudioFileSetUserData(file, FourCC("note"), 0, 1, "a"), kNoError);
+  ASSERT_EQ(file.WritePackets(0, 1, NoiseBytes(4)), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(disk.bytes[67], 8);
+}
+
+TEST(HVFAudioFile, MovesMuchAudioOnlyWhenAsked) {
+  MemoryFile disk;
+  const OpenFile file = disk.Create(kFileType_HVF, LinearPCM(44100, 2, 16, kInteger), kNewFile_NoPageAlignment);
+  const std::vector<UInt8> second = NoiseBytes(44100 * 4);
+  SInt64 seconds = 0;
+  const auto add = [&] {
+    const OSStatus status = file.WritePackets(seconds * 44100, 44100, second);
+    if (status == kNoError) ++seconds;
+    return status;
+  };
+  // This has no room before the audio.
+  ASSERT_EQ(AudioFileSetUserData(file, FourCC("note"), 0, 1, "a"), kNoError);
+  while (seconds < 10) ASSERT_EQ(add(), kNoError);
+  ASSERT_EQ(AudioFileSetUserData(file, FourCC("long"), 0, static_cast<UInt32>(second.size()), second.data()), kNoError);
+  EXPECT_EQ(add(), kFileError_NotOptimized);
+  ASSERT_EQ(AudioFileOptimize(file), kNoError);
+  EXPECT_EQ(add(), kNoError);
+  std::vector<UInt8> all;
+  while (seconds-- > 0) all.insert(all.end(), second.begin(), second.end());
+  EXPECT_EQ(file.ReadPackets(), all);
+}
+
 TEST(HVFAudioFile, AppendsOnlyWholePackets) {
   const std::vector<UInt8> bytes = NoiseBytes(100);
   MemoryFile disk;
