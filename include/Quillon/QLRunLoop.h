@@ -10,6 +10,11 @@
 
 SONORIX_BEGIN
 
+/* Modes are strings. Functions that wait for a run loop's thread can take one, and are only called while the loop
+   runs in it. The common modes stand for the default mode. */
+#define kQLRunLoop_DefaultMode "QLRunLoopDefaultMode"
+#define kQLRunLoop_CommonModes "QLRunLoopCommonModes"
+
 typedef enum QLRunLoopResult {
   kQLRunLoop_NothingToWaitFor = 0,
   kQLRunLoop_Stopped = 1,

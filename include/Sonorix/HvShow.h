@@ -1,8 +1,8 @@
 #ifndef SONORIX_HV_SHOW_H
 #define SONORIX_HV_SHOW_H
 
-/* Text about an object, for debugging. Takes every reference and handle that this library gives out; a
-   reference whose object has gone prints nothing. */
+/* Text about an object, for debugging. Takes every reference and handle that this library gives out, except
+   objects of the runtime (QLCopyDescription tells of those); a reference whose object has gone prints nothing. */
 
 #include <stdio.h>
 

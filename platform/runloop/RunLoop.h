@@ -17,8 +17,8 @@
 class RunLoop : public std::enable_shared_from_this<RunLoop> {
  public:
   /// A loop serves the sources of the mode that it runs in. The common modes stand for the default mode.
-  static constexpr std::string_view kDefaultMode = "QLRunLoopDefaultMode";
-  static constexpr std::string_view kCommonModes = "QLRunLoopCommonModes";
+  static constexpr std::string_view kDefaultMode = kQLRunLoop_DefaultMode;
+  static constexpr std::string_view kCommonModes = kQLRunLoop_CommonModes;
 
   /// Of the process's first thread. It also runs the functions of the main dispatch queue.
   static const std::shared_ptr<RunLoop>& Main();

@@ -26,6 +26,7 @@ QLArrayObject::~QLArrayObject() {
 }
 
 void QLArrayObject::Append(const void* value) {
+  mRules.Check(value);
   mValues.push_back(value);
   mValues.back() = mRules.Retain(value);
 }
@@ -89,6 +90,8 @@ void QLDictionaryObject::RebuildIndex(size_t slots) {
 }
 
 void QLDictionaryObject::Set(const void* key, const void* value) {
+  mKeyRules.Check(key);
+  mValueRules.Check(value);
   if (const Entry* found = Find(key)) {
     const void* old = found->value;
     const_cast<Entry*>(found)->value = mValueRules.Retain(value);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <stdexcept>
+
 #include "platform/runtime/QLObject.h"
 
 /// Treats the values of a collection as its callbacks say; without callbacks they are plain pointers.
@@ -7,7 +9,11 @@ class QLValueRules {
  public:
   explicit QLValueRules(const QLCallbacks* callbacks) : mCallbacks(callbacks ? *callbacks : QLCallbacks{}) {}
 
-  const void* Retain(const void* value) const { return mCallbacks.retain && value ? mCallbacks.retain(value) : value; }
+  /// Null is a value among plain pointers, but no object: a collection that holds one could not be saved.
+  void Check(const void* value) const {
+    if (!value && mCallbacks.retain) throw std::invalid_argument("no object");
+  }
+  const void* Retain(const void* value) const { return mCallbacks.retain ? mCallbacks.retain(value) : value; }
   void Release(const void* value) const {
     if (mCallbacks.release && value) mCallbacks.release(value);
   }

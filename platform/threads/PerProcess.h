@@ -3,19 +3,28 @@
 #include <pthread.h>
 
 #include <atomic>
-#include <memory>
 #include <mutex>
+#include <utility>
 
-/// The one object of a class in this process, made on first use and never destroyed. A forked child, which
-/// has none of its parent's threads, makes its own.
+#include "platform/threads/SpinLock.h"
+
+/// The one object of a class in this process, made on first use by whichever thread comes first and never
+/// destroyed. A forked child, which has none of its parent's threads, makes its own.
 template <class Object>
 Object& PerProcess() {
   static constinit std::atomic<Object*> sObject = nullptr;
   if (Object* object = sObject.load(std::memory_order_acquire)) return *object;
 
-  static std::once_flag forkHandler;
-  std::call_once(forkHandler, [] { pthread_atfork(nullptr, nullptr, [] { sObject.store(nullptr); }); });
-  auto made = std::make_unique<Object>();
-  Object* first = nullptr;
-  return sObject.compare_exchange_strong(first, made.get()) ? *made.release() : *first;
+  static constinit OSSpinLock sMaking;
+  const std::lock_guard lock(sMaking);
+  static constinit bool sForgetsInChild = false;
+  if (!std::exchange(sForgetsInChild, true)) {
+    pthread_atfork(nullptr, nullptr, [] {
+      sObject.store(nullptr);
+      sMaking.unlock();  // a thread that the child lacks may have held it
+    });
+  }
+  Object* object = sObject.load(std::memory_order_relaxed);
+  if (!object) sObject.store(object = new Object, std::memory_order_release);
+  return *object;
 }

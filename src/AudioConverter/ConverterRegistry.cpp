@@ -7,6 +7,7 @@
 #include "AudioConverter/CodecConverterFactory.h"
 #include "AudioConverter/NonlinearPCMConverter.h"
 #include "AudioConverter/PCMConverterFactory.h"
+#include "platform/threads/PerProcess.h"
 
 namespace {
 
@@ -46,7 +47,7 @@ void ConverterRegistry::MakeFactories(UInt32 inputFormatID, UInt32 outputFormatI
 }
 
 std::vector<ConverterFactory*> ConverterRegistry::FindFactories(UInt32 inputFormatID, UInt32 outputFormatID) {
-  const std::lock_guard lock(mMutex);
+  const std::lock_guard lock(PerProcess<ListMutex>());
   const auto find = [&] {
     std::vector<ConverterFactory*> found;
     for (const auto& factory : mFactories) {

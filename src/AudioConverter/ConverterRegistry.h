@@ -40,6 +40,6 @@ class ConverterRegistry {
   std::vector<ConverterFactory*> FindFactories(UInt32 inputFormatID, UInt32 outputFormatID);
   std::vector<AudioClassDescription> GetClasses(UInt32 inputFormatID, UInt32 outputFormatID);
 
-  std::mutex mMutex;  // guards the list; a factory found in it may be used without
+  struct ListMutex : std::mutex {};  // guards the list; a factory found in it may be used without
   std::vector<std::unique_ptr<ConverterFactory>> mFactories;
 };

@@ -2,13 +2,15 @@
 
 #include <mutex>
 
+#include "platform/threads/PerProcess.h"
+
 /// Held while the localised texts of the framework's bundles are read: one thread at a time.
 class HvBundleLocker {
  public:
-  HvBundleLocker() : mLock(sMutex) {}
+  HvBundleLocker() : mLock(PerProcess<BundleMutex>()) {}
 
  private:
-  static inline std::mutex sMutex;
+  struct BundleMutex : std::mutex {};
 
   const std::lock_guard<std::mutex> mLock;
 };

@@ -7,6 +7,8 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/threads/HoldOverFork.h"
+
 namespace {
 
 constexpr UInt32 kBlockBits = 7;
@@ -36,7 +38,7 @@ class Registry {
   }
 
   UInt32 Add(OpaqueObject* object) {
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard lock(sMutex);
     const UInt32 serial = mNext;
     Block& block = BlockForNew(serial);
     block.objects[serial % kBlockSize].store(object, std::memory_order_release);
@@ -46,7 +48,7 @@ class Registry {
   }
 
   void Remove(UInt32 serial) {
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard lock(sMutex);
     Block* block = FindBlock(serial);
     block->objects[serial % kBlockSize].store(nullptr, std::memory_order_release);
     if (++block->released == kBlockSize) Retire(block);
@@ -65,6 +67,7 @@ class Registry {
     constexpr UInt32 kSerialMask = 0x3FFFF000;
     mNext = static_cast<UInt32>(getpid()) * 4096 & kSerialMask;
     if (mNext == 0) mNext = 0x1000;
+    HoldOverFork<sMutex>();
   }
 
   std::atomic<Block*>* Entry(UInt32 number) const {
@@ -103,7 +106,7 @@ class Registry {
     mFree.push_back(block);
   }
 
-  std::mutex mMutex;
+  static inline constinit std::mutex sMutex;
   std::atomic<Page*> mPages[kPages] = {};
   std::vector<Block*> mFree;
   size_t mBlocks = 0;

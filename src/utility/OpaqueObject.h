@@ -13,7 +13,7 @@ class OpaqueObject : public HvPrint {
   OpaqueObject& operator=(const OpaqueObject&) = delete;
 
   /// The object as the class that the kind stands for, or null. See TOpaqueObject.
-  virtual void* As(const void* kind) = 0;
+  virtual void* As(const void*) { return nullptr; }  // while it is being made and can be found already
 
   UInt32 SerialNumber() const { return mSerialNumber; }
 

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "utility/Saturate.h"
+
 namespace {
 
 constexpr Float64 kHoldFallSeconds = 2.5;
@@ -59,7 +61,8 @@ void PowerMeter::Process(const float* samples, SInt32 stride, SInt32 frames) {
 
   mLevels.maximumPeak = std::max(mLevels.maximumPeak, peak);
   if (!std::isfinite(meanSquare)) {
-    (std::isnan(meanSquare) ? mLevels.nanSeen : mLevels.infinitySeen) = true;
+    // An infinite mean turns into not-a-number with the next sample: the peak tells which of them came.
+    (std::isinf(peak * peak) ? mLevels.infinitySeen : mLevels.nanSeen) = true;
     peak = 1;
     meanSquare = 0;
   }
@@ -101,7 +104,7 @@ void PowerMeter::Update(Float64 peak, Float64 rms, SInt32 frames) {
   mLevels.displayedPeak = approach(mLevels.displayedPeak, peak);
 
   mLevels.framesHeld += frames;
-  const auto holdFrames = static_cast<SInt32>(mSampleRate * kHoldSeconds);
+  const auto holdFrames = SaturateTo<SInt32>(mSampleRate * kHoldSeconds);
   if (mLevels.framesHeld >= holdFrames) {
     mLevels.framesHeld = holdFrames;  // counts no further
     mLevels.heldPeak -= mLevels.heldPeak * mHoldFall;

@@ -37,7 +37,7 @@ class PowerMeter {
     bool nanSeen = false;
     Float64 meanSquare = 0;
     SInt64 integerMeanSquare = 0;  // of samples with 15 fractional bits
-    SInt32 framesHeld = 0;
+    SInt64 framesHeld = 0;
     Float64 displayedPeak = 0;
     Float64 displayedAverage = 0;
     Float64 heldPeak = 0;

@@ -2,19 +2,25 @@
 
 #include <dlfcn.h>
 
+#include "platform/threads/PerProcess.h"
 #include "utility/HvBundleLocker.h"
 #include "utility/XLog.h"
 
-QLBundleRef GetSonorixBundle() {
-  constexpr const char* kIdentifier = "quorvel.audio.sonorix.Sonorix";
-  static const QLRef bundle = [] {
-    const QLRef identifier = QLRef::Adopt(QLStringCreateWithUTF8(kIdentifier));
-    const QLBundleRef found = QLBundleGetBundleWithIdentifier(identifier);
-    if (!found) LogError("QLBundleGetBundleWithIdentifier(\"%s\") returned NULL", kIdentifier);
-    return QLRef::Retain(found);
-  }();
-  return bundle;
-}
+namespace {
+
+struct SonorixBundle {
+  SonorixBundle() {
+    constexpr const char* kIdentifier = "quorvel.audio.sonorix.Sonorix";
+    bundle = QLRef::Retain(QLBundleGetBundleWithIdentifier(HvQLKey(kIdentifier)));
+    if (!bundle) LogError("QLBundleGetBundleWithIdentifier(\"%s\") returned NULL", kIdentifier);
+  }
+
+  QLRef bundle;
+};
+
+}  // namespace
+
+QLBundleRef GetSonorixBundle() { return PerProcess<SonorixBundle>().bundle; }
 
 QLStringRef ThreadSafeQLCopyLocalizedStringFromTableInBundle(const HvQLKey& key, const HvQLKey& table,
                                                              QLBundleRef bundle) {

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
-#include <mutex>
 
 #include "platform/threads/PerProcess.h"
 #include "utility/HvGuard.h"
@@ -118,11 +117,7 @@ class BackgroundReader {
 
 constinit std::atomic<bool> sReaderStarted = false;
 
-BackgroundReader& Reader() {
-  static std::mutex mutex;  // one thread makes it: it starts another
-  const std::lock_guard lock(mutex);
-  return PerProcess<BackgroundReader>();
-}
+BackgroundReader& Reader() { return PerProcess<BackgroundReader>(); }
 
 }  // namespace
 

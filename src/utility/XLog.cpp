@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
@@ -11,6 +12,7 @@
 #include <vector>
 
 #include "Quillon/QLTime.h"
+#include "platform/threads/HoldOverFork.h"
 #include "platform/threads/SpinLock.h"
 #include "platform/threads/Thread.h"
 
@@ -25,19 +27,21 @@ struct XLogScope {
 };
 
 constinit OSSpinLock sScopesLock;
-constinit std::vector<XLogScope>* sScopes = nullptr;  // null until a scope is set
+constinit std::atomic<std::vector<XLogScope>*> sScopes = nullptr;  // null until a scope is set
 
 XLogScope* FindScope(OSType scope) {
-  if (!sScopes) return nullptr;
-  const auto found =
-      std::find_if(sScopes->begin(), sScopes->end(), [=](const auto& row) { return row.scope == scope; });
-  return found == sScopes->end() ? nullptr : &*found;
+  auto& scopes = *sScopes;
+  const auto found = std::find_if(scopes.begin(), scopes.end(), [=](const auto& row) { return row.scope == scope; });
+  return found == scopes.end() ? nullptr : &*found;
 }
 
 XLogScope& FindOrAddScope(OSType scope) {
-  if (XLogScope* known = FindScope(scope)) return *known;
-  if (!sScopes) sScopes = new std::vector<XLogScope>;
-  return sScopes->emplace_back(XLogScope{scope});
+  if (!sScopes) {
+    sScopes = new std::vector<XLogScope>;
+    HoldOverFork<sScopesLock>();
+  }
+  XLogScope* known = FindScope(scope);
+  return known ? *known : (*sScopes).emplace_back(XLogScope{scope});
 }
 
 /// Collects a line; what is too long is cut.
@@ -65,7 +69,7 @@ class Line {
 }  // namespace
 
 bool XLog::LogEnabled(SInt32 level, OSType scope, UInt32 subscopes) {
-  if (scope == 0) return level <= kGlobalThreshold;
+  if (scope == 0 || !sScopes) return level <= kGlobalThreshold;
   const std::lock_guard lock(sScopesLock);
   const XLogScope* known = FindScope(scope);
   if (!known) return level <= kGlobalThreshold;

@@ -1,6 +1,8 @@
 #include "utility/OpaqueObject.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <memory>
@@ -57,6 +59,27 @@ TEST(OpaqueObjectThreads, LookUpsRunBesideRegistration) {
   for (auto& maker : makers) maker.join();
   done = true;
   reader.join();
+}
+
+TEST(OpaqueObject, ForkedChildrenFindObjectsAndMakeTheirOwn) {
+  const Plum kept;
+  std::atomic<bool> done = false;
+  std::thread maker([&] {
+    while (!done) Plum();
+  });
+  int status = 0;
+  for (int i = 0; i < 200 && status == 0; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      const Plum own;
+      _exit(Plum::FromRef(own.GetRef()) == &own && Plum::FromRef(kept.GetRef()) == &kept ? 0 : 1);
+    }
+    waitpid(child, &status, 0);
+  }
+  done = true;
+  maker.join();
+  EXPECT_EQ(status, 0);
 }
 
 }  // namespace

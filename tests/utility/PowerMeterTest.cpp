@@ -57,9 +57,10 @@ TEST(PowerMeter, PeaksFallSlowly) {
 
 TEST(PowerMeter, SurvivesExtremeSamples) {
   PowerMeter meter;
-  const float infinite = std::numeric_limits<float>::infinity();
-  meter.Process(&infinite, 1, 1);
+  const float infinite[] = {std::numeric_limits<float>::infinity(), 0};
+  meter.Process(infinite, 1, 2);
   EXPECT_TRUE(meter.SawInfinity());
+  EXPECT_FALSE(meter.SawNaN());
   EXPECT_EQ(meter.DisplayedPeak(), 1);
 
   meter.Reset();

@@ -2,13 +2,15 @@
 
 #include <mutex>
 
+#include "platform/threads/PerProcess.h"
+
 /// Held while the filters that resamplers share are looked up, made or dropped.
 class ResamplerInitLocker {
  public:
-  ResamplerInitLocker() : mLock(sMutex) {}
+  ResamplerInitLocker() : mLock(PerProcess<FiltersMutex>()) {}
 
  private:
-  static inline std::mutex sMutex;
+  struct FiltersMutex : std::mutex {};
 
   const std::lock_guard<std::mutex> mLock;
 };

@@ -6,6 +6,8 @@
 
 #include "Quillon/Quillon.h"
 #include "platform/runtime/QLRef.h"
+#include "platform/threads/HoldOverFork.h"
+#include "platform/threads/PerProcess.h"
 #include "units/framework/BuiltInUnits.h"
 #include "utility/SonorixBundle.h"
 #include "utility/XLog.h"
@@ -66,10 +68,11 @@ AudioComponentPluginMgr& AudioComponentPluginMgr::Instance() {
 AudioComponentPluginMgr::AudioComponentPluginMgr() {
   const bool onlyTheApplications = std::getenv("HvNoAudioComponentPlugIns");
   mUnitsRegistered = mCodecsRegistered = onlyTheApplications;
+  HoldOverFork<sLock>();
 }
 
 void AudioComponentPluginMgr::CheckRegistration(OSType type) {
-  const std::lock_guard lock(mRegistrationLock);
+  const std::lock_guard lock(PerProcess<RegistrationMutex>());
   const auto wanted = [type](const auto& types) {
     return type == 0 || std::find(std::begin(types), std::end(types), type) != std::end(types);
   };
@@ -87,14 +90,14 @@ void AudioComponentPluginMgr::CheckRegistration(OSType type) {
 APComponent* AudioComponentPluginMgr::Register(const AudioComponentDescription& description, QLStringRef name,
                                                UInt32 version, AudioComponentFactory factory) {
   if (!IsVisible(description)) return nullptr;
-  const std::lock_guard lock(mLock);
+  const std::lock_guard lock(sLock);
   const auto [entry, isNew] = mComponents.try_emplace(KeyOf(description), description, name, version, factory);
   return isNew ? &entry->second : nullptr;
 }
 
 APComponent* AudioComponentPluginMgr::FindNext(APComponent* after, const AudioComponentDescription& wanted) {
   CheckRegistration(wanted.type);
-  const std::lock_guard lock(mLock);
+  const std::lock_guard lock(sLock);
   auto entry = after ? mComponents.upper_bound(KeyOf(after->Description())) : mComponents.begin();
   for (; entry != mComponents.end(); ++entry) {
     if (Matches(entry->second.Description(), wanted)) return &entry->second;
@@ -104,7 +107,7 @@ APComponent* AudioComponentPluginMgr::FindNext(APComponent* after, const AudioCo
 
 UInt32 AudioComponentPluginMgr::Count(const AudioComponentDescription& wanted) {
   CheckRegistration(wanted.type);
-  const std::lock_guard lock(mLock);
+  const std::lock_guard lock(sLock);
   return std::count_if(mComponents.begin(), mComponents.end(),
                        [&](const auto& entry) { return Matches(entry.second.Description(), wanted); });
 }

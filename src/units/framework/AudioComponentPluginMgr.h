@@ -29,8 +29,8 @@ class AudioComponentPluginMgr {
 
   // Taken again by searches of what is being registered. Registering needs only the other lock: a library may do it
   // while it is loaded.
-  std::recursive_mutex mRegistrationLock;
-  std::mutex mLock;
+  struct RegistrationMutex : std::recursive_mutex {};
+  static inline constinit std::mutex sLock;
   // By type, subtype and manufacturer, the largest manufacturer first.
   std::map<std::array<UInt32, 3>, APComponent> mComponents;
   bool mUnitsRegistered = false;

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "platform/threads/PerProcess.h"
 #include "utility/Status.h"
 
 namespace {
@@ -11,8 +12,8 @@ OSStatus AP_Open(AudioComponentPlugInInterface* interface, AudioComponentInstanc
   return CatchStatus(kMemoryFullError, -1, [&] {
     // One component is constructed at a time: constructors fill tables that all instances share. They may open
     // other components.
-    static std::recursive_mutex sComponentOpenMutex;
-    const std::lock_guard lock(sComponentOpenMutex);
+    struct ComponentOpenMutex : std::recursive_mutex {};
+    const std::lock_guard lock(PerProcess<ComponentOpenMutex>());
     block->object = block->construct(instance);
     block->object->PostConstructor();
     block.release();

@@ -47,6 +47,17 @@ TEST(Dictionary, TreatsValuesAsItsCallbacksSay) {
   EXPECT_EQ(retained, released);
 }
 
+TEST(Collections, HoldNoMissingObjects) {
+  const QLRef dictionary = NewDictionary();
+  EXPECT_FALSE(QLDictionarySetValue(dictionary, String("key"), nullptr));
+  EXPECT_FALSE(QLDictionarySetValue(dictionary, nullptr, String("value")));
+  EXPECT_EQ(QLDictionaryGetCount(dictionary), 0u);
+
+  const void* const nothing = nullptr;
+  EXPECT_EQ(QLArrayCreate(&nothing, 1, &kQLObjectCallbacks), nullptr);
+  EXPECT_EQ(QLArrayGetCount(QLRef::Adopt(QLArrayCreate(&nothing, 1, nullptr))), 1u);  // a plain pointer
+}
+
 TEST(Data, ChangesInPlace) {
   const QLRef data = QLRef::Adopt(QLDataCreateMutable());
   const auto content = [&] {

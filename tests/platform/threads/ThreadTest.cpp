@@ -2,12 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <limits>
 #include <mutex>
 #include <thread>
 #include <vector>
 
 #include "platform/threads/FlushDenormals.h"
+#include "platform/threads/PerProcess.h"
 #include "platform/threads/SpinLock.h"
 
 namespace {
@@ -48,6 +51,20 @@ TEST(FlushDenormals, LastsForItsScope) {
     EXPECT_EQ(tiny / 2, 0.0f);
   }
   EXPECT_GT(tiny / 2, 0.0f);
+}
+
+TEST(PerProcessThreads, MakesOneObjectHoweverManyAskAtOnce) {
+  static std::atomic<int> made;
+  struct Slow {
+    Slow() {
+      ++made;
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) threads.emplace_back([] { PerProcess<Slow>(); });
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(made, 1);
 }
 
 }  // namespace
