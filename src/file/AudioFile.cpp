@@ -6,14 +6,12 @@
 #include "Quillon/Quillon.h"
 #include "file/AudioFileFormatRegistry.h"
 #include "file/AudioFileObjectHandle.h"
-#include "file/id3/ID3TagBase.h"
+#include "file/id3/ID3FileTag.h"
 
 namespace {
 
 constexpr size_t kPathSize = 1024;
 constexpr size_t kDetectionSize = 8192;
-/// More tags in a row are no music.
-constexpr int kMostTags = 1000;
 
 template <class Body>
 OSStatus FamilyCall(Body&& body) {
@@ -34,17 +32,7 @@ OSStatus LockedCall(AudioFileID ref, Body&& body) {
 }
 
 /// The bytes that tell what the file is.
-std::vector<UInt8> ReadStart(DataSource& source) {
-  std::vector<UInt8> data = source.ReadBlock(0, kDetectionSize);
-  SInt64 position = 0;
-  for (int tags = 0; tags < kMostTags && data.size() >= 10; ++tags) {
-    const UInt32 tagSize = ID3Size(data);
-    if (tagSize == 0) break;
-    position += tagSize;
-    data = source.ReadBlock(position, kDetectionSize);
-  }
-  return data;
-}
+std::vector<UInt8> ReadStart(DataSource& source) { return source.ReadBlock(EndOfID3Tags(source), kDetectionSize); }
 
 std::string PathOf(QLURLRef url) {
   char path[kPathSize];

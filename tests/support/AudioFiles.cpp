@@ -160,7 +160,8 @@ constexpr UInt32 kPlainProperties[] = {
     kFileProperty_FileType,        kFileProperty_IsOptimized,       kFileProperty_MaximumPacketSize,
     kFileProperty_BitRate,         kFileProperty_EstimatedDuration, kFileProperty_IsAtEnd,
     kFileProperty_SourceBitDepth,  kFileProperty_ChunkIDs,          kFileProperty_ReserveDuration,
-    kFileProperty_AudioTrackCount, kFileProperty_UseAudioTrack,     kFileProperty_PacketSizeUpperBound};
+    kFileProperty_AudioTrackCount, kFileProperty_UseAudioTrack,     kFileProperty_PacketSizeUpperBound,
+    kFileProperty_ID3Tag};
 constexpr UInt32 kObjectProperties[] = {kFileProperty_InfoDictionary, kFileProperty_SoundCheckDictionary,
                                         kFileProperty_AlbumArtwork, kFileProperty_Lyrics};
 constexpr UInt32 kTranslations[] = {kFileProperty_PacketToFrame, kFileProperty_FrameToPacket,

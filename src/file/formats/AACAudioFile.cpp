@@ -57,7 +57,7 @@ class AACAudioFile : public FrameFile {
     return IsFormatOfFile(format.formatID);
   }
   void OpenFromDataSource() override;
-  void InitializeDataSource(const AudioStreamBasicDescription&, UInt32) override {}
+  void InitializeDataSource(const AudioStreamBasicDescription&, UInt32) override { mDataFormat.bytesPerPacket = 0; }
   std::optional<Packet> FindPacket(FrameWindow& file, SInt64 position) override;
 
   std::vector<AudioFormatListItem> ListFormats();

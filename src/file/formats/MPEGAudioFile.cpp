@@ -109,18 +109,19 @@ void MPEGAudioFile::SetKind(const MPEGPacketDesc& frame) {
 void MPEGAudioFile::OpenFromDataSource() {
   ReadTrailingTag();
   mTag = ID3FileTag::Open(*mDataSource, 0);
-  const SInt64 start = mTag ? mTag->Size() : 0;
   if (!mTag && mTrailingTagSource) mTag = ID3FileTag::Open(*mTrailingTagSource, 0);
 
   FrameWindow file(*mDataSource, mDataSource->GetSize() - static_cast<SInt64>(mTrailingTag.size()));
   MPEGFrameFinder finder(file);
-  const MPEGFrame first = finder.FindFirstFrame(start);
+  const MPEGFrame first = finder.FindFirstFrame(EndOfID3Tags(*mDataSource));
   SetKind(first);
   SetDataFormat(first.format);
   mDataOffset = first.position;
 
   ReadGaplessComment();
-  ReadInformationFrame(first, file.BytesAt(first.position, first.frameSize).first(first.frameSize));
+  const ByteSpan bytes = file.BytesAt(first.position, first.frameSize);
+  if (bytes.size() < first.frameSize) throw OSStatus{kFileError_InvalidFile};
+  ReadInformationFrame(first, bytes.first(first.frameSize));
   if (mInformation.packets > 0) {
     const auto next = finder.FindNextFrame(first, first.End(), 0);
     if (!next) throw OSStatus{kFileError_InvalidFile};
@@ -256,8 +257,11 @@ void MPEGAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamP
     const ByteSpan given(static_cast<const UInt8*>(buffer), bytes);
     if (HasConstantPackets()) {
       WriteInformationFrame(given.first(std::min(bytes, mDataFormat.bytesPerPacket)));
-    } else if (descriptions && descriptions->startOffset == 0) {
-      WriteInformationFrame(given.first(std::min(bytes, descriptions->dataByteSize)));
+    } else {
+      const UInt32 count = std::exchange(ioPackets, 0);
+      const AudioStreamPacketDescription first = CheckNewPackets(bytes, descriptions, start, count, buffer)[0];
+      WriteInformationFrame(given.subspan(first.startOffset, first.dataByteSize));
+      ioPackets = count;
     }
   }
   FrameFile::WritePackets(useCache, bytes, descriptions, start, ioPackets, buffer);
@@ -276,7 +280,9 @@ void MPEGAudioFile::WriteInformationFrame(ByteSpan firstPacket) {
   constexpr size_t kCopiedBytes = 8;
   ByteWriter frame;
   frame.Bytes(firstPacket.first(kCopiedBytes));
-  frame.Zeros(size - kCopiedBytes);
+  frame.Zeros(header.tagOffset - kCopiedBytes);
+  frame.Bytes(HasConstantPackets() ? "Info" : "Xing", 4);
+  frame.Zeros(size - frame.Size());
   mDataSource->WriteBytes(mDataOffset, frame.Span());
   mInformation.size = size;
   mInformation.tagPosition = mDataOffset + header.tagOffset;

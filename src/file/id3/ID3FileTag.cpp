@@ -1,6 +1,21 @@
 #include "file/id3/ID3FileTag.h"
 
+#include <algorithm>
+
+#include "file/id3/ID3TagBase.h"
 #include "utility/Status.h"
+
+SInt64 EndOfID3Tags(DataSource& source) {
+  constexpr int kMostTags = 1000;  // more are no music
+  SInt64 position = 0;
+  for (int i = 0; i < kMostTags; ++i) {
+    const std::vector<UInt8> header = source.ReadBlock(position, ID3TagBase::kTagHeaderSize);
+    const UInt32 size = header.size() < ID3TagBase::kTagHeaderSize ? 0 : ID3Size(header);
+    if (size == 0) break;
+    position += size;
+  }
+  return position;
+}
 
 std::unique_ptr<ID3FileTag> ID3FileTag::Open(DataSource& source, SInt64 position) {
   std::unique_ptr<ID3FileTag> tag(new ID3FileTag(source, position));
@@ -23,7 +38,7 @@ UInt32 ID3FileTag::Size() const {
   UInt32 tagSize = 0;
   UInt32 valueSize = sizeof tagSize;
   ThrowIfError(ID3ParserGetProperty(mParser, 0, nullptr, kID3ParserProperty_TagSize, &valueSize, &tagSize));
-  return tagSize;
+  return static_cast<UInt32>(std::clamp<SInt64>(mSource.GetSize() - mPosition, 0, tagSize));
 }
 
 QLRef ID3FileTag::CopyFrame(UInt32 frameID, UInt32 index) const {

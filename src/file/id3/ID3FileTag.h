@@ -5,6 +5,9 @@
 #include "file/DataSource.h"
 #include "file/id3/ID3Objects.h"
 
+/// Where the tags at the start of a file end. There may be several.
+SInt64 EndOfID3Tags(DataSource& source);
+
 /// The ID3 tag that lies somewhere in a file. Reads of it what is asked for.
 class ID3FileTag {
  public:
@@ -15,6 +18,7 @@ class ID3FileTag {
   ID3FileTag& operator=(const ID3FileTag&) = delete;
 
   ID3ParserID Parser() const { return mParser; }
+  /// As far as the file has it.
   UInt32 Size() const;
   /// The whole tag.
   std::vector<UInt8> Read() const { return mSource.ReadBlock(mPosition, Size()); }

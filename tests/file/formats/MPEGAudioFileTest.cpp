@@ -128,10 +128,16 @@ tag.save(v1=2)
   EXPECT_EQ(table.remainderFrames, 0x100);
   EXPECT_EQ(table.validFrames, 0x24000);
 
-  const std::vector<UInt8> whole = ReadWholeFile(path);
-  const std::vector<UInt8> tag = file.GetBytes(kFileProperty_ID3Tag);
+  std::vector<UInt8> whole = ReadWholeFile(path);
+  std::vector<UInt8> tag = file.GetBytes(kFileProperty_ID3Tag);
   ASSERT_GT(tag.size(), 200u);
   EXPECT_TRUE(std::equal(tag.begin(), tag.end(), whole.begin()));
+
+  // Another program put a second tag before the first. What looks like frames in its picture is none.
+  for (size_t i = tag.size() - 100; i < tag.size(); i += 10) StoreBig<UInt32>(&tag[i], 0xFFFB9064);
+  for (int i = 0; i < 2; ++i) whole.insert(whole.begin(), tag.begin(), tag.end());
+  MemoryFile twice(whole);
+  EXPECT_EQ(twice.Read().Get<SInt64>(kFileProperty_NumberPackets), file.Get<SInt64>(kFileProperty_NumberPackets));
 }
 
 TEST(MPEGAudioFile, WritesWhatOtherProgramsRead) {
