@@ -87,6 +87,9 @@ int Peer::Wait() {
 int Peer::OpenDescriptors() const { return CountOpenDescriptors(mProcess); }
 
 size_t Peer::Memory() const {
+#ifdef __SANITIZE_ADDRESS__
+  return 0;
+#endif
   std::ifstream file("/proc/" + std::to_string(mProcess) + "/statm");
   size_t total = 0, resident = 0;
   file >> total >> resident;

@@ -25,7 +25,7 @@ class Peer {
   int Wait();
 
   int OpenDescriptors() const;
-  /// Resident bytes.
+  /// Resident bytes; 0 under the address sanitizer, which holds freed memory back.
   size_t Memory() const;
 
   using Function = int (*)(const std::string& argument);

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "platform/ports/Port.h"
+#include "utility/Status.h"
+
+/// Statuses of the message layer, in the answers to requests and from the functions that send them.
+enum MIGStatus : OSStatus {
+  kMIG_TypeError = -300,      // not the expected content
+  kMIG_ReplyMismatch = -301,  // the answer to something else
+  kMIG_BadIdentifier = -303,
+  kMIG_BadArguments = -304,  // not the expected size or shape
+  kMIG_NoReply = -305,       // the server's function wants none sent
+  kMIG_ArrayTooLarge = -307,
+  kMIG_ServerDied = -308,
+  kMIG_TrailerError = -309,
+};
+
+/// The answer to a request has its identifier and this.
+inline constexpr SInt32 kMIGReplyOffset = 100;
+
+/// An answer that only tells how it went.
+struct MIGErrorReply {
+  MessageHeader header;
+  NDRRecord format;
+  OSStatus returnCode;
+};
+static_assert(sizeof(MIGErrorReply) == 36);
+
+/// Who asks. A handler that has no use for it leaves the parameter out.
+struct MessageSender {
+  mach_port_t port = kNoPort;  // that the request came to; none for a call within the process
+  audit_token_t token = gBogusAuditToken;
+
+  SInt32 ProcessID() const { return audit_token_to_au32(token); }
+};
+
+/// Serves one message: reads the request and completes the answer, whose header is ready. A return code other
+/// than 0 leaves the request's rights and memory to the caller.
+struct MIGRoutine {
+  void (*stub)(MessageHeader* request, MIGErrorReply* reply) = nullptr;
+  size_t replySize = 0;  // the largest
+};
+
+/// The messages that a server answers. MessageProtocol.h makes them.
+struct MIGSubsystem {
+  SInt32 firstIdentifier;
+  SInt32 endIdentifier;
+  size_t requestSize;  // the largest
+  const MIGRoutine* routines;
+};
+
+/// Answers a received request, which the trailer follows. Its rights and memory are used up afterwards.
+void MSHMIGDispatchMessage(MessageHeader* request, const MIGSubsystem& subsystem);

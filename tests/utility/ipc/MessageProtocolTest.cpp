@@ -1,0 +1,396 @@
+#include "utility/ipc/MessageProtocol.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <iostream>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "platform/runloop/RunLoop.h"
+#include "support/Files.h"
+#include "support/Peer.h"
+#include "utility/ipc/GenericRunLoopThread.h"
+#include "utility/ipc/XMachServer.h"
+#include "utility/ipc/XRemoteMachServer.h"
+
+namespace {
+
+constexpr const char* kService = "test.protocol";
+
+/// A small protocol with a message of every kind.
+#pragma pack(push, 4)
+struct QueryServer : TwoWay<700> {
+  struct Out {
+    SInt32 processID;
+    UInt32 clients;
+  };
+};
+struct Register : TwoWay<701> {
+  struct In {
+    using Carried = Carries<PortArgument<>>;
+  };
+};
+struct Divide : TwoWay<702> {
+  struct In {
+    Float64 dividend, divisor;
+  };
+  struct Out {
+    Float64 quotient;
+    SInt32 asker;
+  };
+};
+struct Reverse : TwoWay<703> {
+  struct In {
+    UInt32 repeat;
+    UInt32 words;
+    UInt32 unused;
+    using Carried = Carries<MemoryArgument<&In::words, sizeof(UInt32)>>;
+  };
+  struct Out {
+    UInt32 size;
+    using Carried = Carries<MemoryArgument<&Out::size>>;
+  };
+};
+struct Merge : TwoWay<704> {
+  struct In {
+    VariableArray<UInt8, 30> bytes;
+    UInt16 padding;
+    VariableArray<Float32, 8> numbers;
+    UInt32 last;
+    using Arrays = Variable<&In::bytes, &In::numbers>;
+  };
+  struct Out {
+    VariableArray<Float32, 40> merged;
+    using Arrays = Variable<&Out::merged>;
+  };
+};
+struct Notify : OneWay<706> {
+  struct In {
+    UInt32 value;
+  };
+};
+struct Announce : OneWay<800> {
+  struct In {
+    UInt32 value;
+  };
+};
+struct GetOwnPort : TwoWay<707> {
+  struct Out {
+    using Carried = Carries<PortArgument<kPort_MakeSend>>;
+  };
+};
+struct Hang : TwoWay<708> {};
+/// Not served.
+struct Unknown : TwoWay<705> {};
+struct ShortDivide : TwoWay<702> {
+  struct In {
+    Float64 dividend;
+  };
+};
+#pragma pack(pop)
+
+class TestServer final : public XMachServer {
+ public:
+  explicit TestServer(OSStatus& status) : XMachServer(kService, kFlag_CheckIn, status) { sInstance = this; }
+  ~TestServer() override { Stop(); }
+
+  void ClientDied(Client* client) override {
+    const mach_port_t port = client->GetPort();
+    delete client;
+    --clients;
+    PortDied(port);
+  }
+
+  std::atomic<UInt32> clients = 0;
+  std::vector<mach_port_t> ports;
+  static inline TestServer* sInstance = nullptr;
+};
+
+OSStatus HandleQueryServer(QueryServer::Out& out) {
+  out = {getpid(), TestServer::sInstance->clients};
+  return kNoError;
+}
+OSStatus HandleRegister(mach_port_t port) {
+  TestServer& server = *TestServer::sInstance;
+  auto client = std::make_unique<XMachServer::Client>(port);
+  if (const OSStatus status = server.AddMachClient(client.get())) return status;
+  client.release();
+  server.ports.push_back(port);
+  ++server.clients;
+  return kNoError;
+}
+OSStatus HandleDivide(const MessageSender& sender, const Divide::In& in, Divide::Out& out) {
+  if (in.divisor == 0) throw OSStatus{-50};
+  out = {in.dividend / in.divisor, sender.ProcessID()};
+  return kNoError;
+}
+OSStatus HandleReverse(const Reverse::In& in, ByteSpan words, Reverse::Out&, MessageMemory& reversed) {
+  reversed = MessageMemory(words.size() * in.repeat);
+  for (UInt32 i = 0; i < in.repeat; ++i) {
+    std::reverse_copy(words.begin(), words.end(), reversed.data() + i * words.size());
+  }
+  return kNoError;
+}
+OSStatus HandleMerge(const Merge::In& in, Merge::Out& out) {
+  const auto end = std::copy_n(in.numbers.items, in.numbers.count, out.merged.items);
+  std::copy_n(in.bytes.items, in.bytes.count, end);
+  out.merged.count = in.numbers.count + in.bytes.count;
+  out.merged.items[out.merged.count++] = static_cast<Float32>(in.last);
+  return kNoError;
+}
+OSStatus HandleNotify(const Notify::In& in) {
+  for (const mach_port_t port : TestServer::sInstance->ports) SendRequest<Announce>({port, 0}, {.value = in.value + 1});
+  return kNoError;
+}
+OSStatus HandleGetOwnPort(const MessageSender& sender, mach_port_t& port) {
+  port = sender.port;
+  return kNoError;
+}
+OSStatus HandleHang() {
+  pause();
+  return kNoError;
+}
+
+constexpr auto kProtocol = MessageProtocol<Serves<QueryServer, HandleQueryServer>, Serves<Register, HandleRegister>,
+                                           Serves<Divide, HandleDivide>, Serves<Reverse, HandleReverse>,
+                                           Serves<Merge, HandleMerge>, Serves<Notify, HandleNotify>,
+                                           Serves<GetOwnPort, HandleGetOwnPort>, Serves<Hang, HandleHang>>::kSubsystem;
+
+PEER(ProtocolServer) {
+  OSStatus status;
+  TestServer server(status);
+  std::cout << status << std::endl;
+  if (status != kNoError) return 1;
+  const auto& loop = RunLoop::Current();
+  loop->Add(server.GetMIGSource(server.GetMachPort(), kProtocol), RunLoop::kDefaultMode);
+  loop->Add(server.GetDeathNotificationRunLoopSource(), RunLoop::kDefaultMode);
+  loop->Run(RunLoop::kDefaultMode, 600);
+  return 0;
+}
+
+PEER(ProtocolClient) {
+  mach_port_t server;
+  XMachReceivePort callbacks;
+  callbacks.CreateMachPort();
+  if (bootstrap_look_up(kService, &server) != kPort_OK) return 1;
+  for (int i = 0; i < 2; ++i) SendRequest<Register>(server, callbacks.GetMachPort());
+  std::cout << "registered" << std::endl;
+  pause();
+  return 0;
+}
+
+class TestHandle final : public XRemoteMachServer {
+ public:
+  TestHandle() : XRemoteMachServer(kService, "tests") {
+    SetDeathNotificationDispatchQueue(dispatch_get_global_queue(DispatchPriority::kDefault));
+  }
+  ~TestHandle() override { StopListening(); }
+
+  std::atomic<int> deaths = 0;
+
+ private:
+  SInt32 Introduce(mach_port_t server) override {
+    QueryServer::Out out{};
+    EXPECT_EQ(SendRequest<QueryServer>(server, out), kNoError);
+    return out.processID;
+  }
+  void ServerPortDied(SInt32 processID) override {
+    EXPECT_EQ(processID, 0);
+    ++deaths;
+  }
+};
+
+class Protocol : public testing::Test {
+ protected:
+  Protocol() {
+    setenv("SONORIX_RUNTIME_DIR", (mFolder / "run").c_str(), 1);
+    GetMediaServerRPCTimeout();
+  }
+  ~Protocol() override { gMediaServerTimeout = -1; }
+
+  const TemporaryFolder mFolder;
+};
+
+UInt32 CountClients(mach_port_t server) {
+  QueryServer::Out out{};
+  EXPECT_EQ(SendRequest<QueryServer>(server, out), kNoError);
+  return out.clients;
+}
+
+/// Every kind of message.
+void ExpectAnswers(mach_port_t server, SInt32 serverProcess) {
+  QueryServer::Out pid{};
+  EXPECT_EQ(SendRequest<QueryServer>(server, pid), kNoError);
+  EXPECT_EQ(pid.processID, serverProcess);
+
+  Divide::Out quotient{};
+  EXPECT_EQ(SendRequest<Divide>(server, {.dividend = 7, .divisor = 2}, quotient), kNoError);
+  EXPECT_EQ(quotient.quotient, 3.5);
+  EXPECT_EQ(quotient.asker, getpid());
+  EXPECT_EQ(SendRequest<Divide>(server, {.dividend = 7}, quotient), -50);
+
+  const std::vector<UInt8> words = {1, 2, 3, 4, 5, 6, 7, 8};
+  for (const UInt32 repeat : {0, 1, 200'000}) {
+    Reverse::Out size{};
+    MessageMemory reversed;
+    EXPECT_EQ(SendRequest<Reverse>(server, {.repeat = repeat}, ByteSpan(words), size, reversed), kNoError);
+    ASSERT_EQ(reversed.size(), 8 * repeat);
+    EXPECT_EQ(size.size, 8 * repeat);
+    EXPECT_TRUE(repeat == 0 || std::equal(words.rbegin(), words.rend(), reversed.data() + reversed.size() - 8));
+  }
+
+  Merge::In in = {.bytes = {3, {1, 2, 3}}, .numbers = {2, {0.5, 1.5}}, .last = 9};
+  Merge::Out merged{};
+  EXPECT_EQ(SendRequest<Merge>(server, in, merged), kNoError);
+  EXPECT_EQ(std::vector(merged.merged.items, merged.merged.items + merged.merged.count),
+            (std::vector<Float32>{0.5, 1.5, 1, 2, 3, 9}));
+  in.numbers.count = 9;
+  EXPECT_EQ(SendRequest<Merge>(server, in, merged), kMIG_ArrayTooLarge);
+
+  mach_port_t own = kNoPort;
+  EXPECT_EQ(SendRequest<GetOwnPort>(server, own), kNoError);
+  EXPECT_NE(own, server);
+  EXPECT_EQ(SendRequest<QueryServer>(own, pid), kNoError);
+  EXPECT_EQ(mach_port_mod_refs(own, PortRight::kSend, -1), kPort_OK);
+
+  EXPECT_EQ(SendRequest<Unknown>(server), kMIG_BadIdentifier);
+  EXPECT_EQ(SendRequest<ShortDivide>(server, {.dividend = 1}), kMIG_BadArguments);
+  EXPECT_EQ(SendRequest<QueryServer>(kNoPort, pid), kSend_InvalidDestination);
+}
+
+TEST_F(Protocol, EveryKindOfMessageIsAnsweredByAnotherProcess) {
+  Peer peer("ProtocolServer");
+  ASSERT_EQ(peer.Hear(), "0");
+  TestHandle handle;
+  const mach_port_t server = handle.GetServerPort();
+  EXPECT_EQ(handle.GetServerProcessID(), peer.ID());
+  ExpectAnswers(server, peer.ID());
+
+  // The server calls back, and learns when a client goes that had registered twice.
+  XMachReceivePort callbacks;
+  EXPECT_EQ(callbacks.CreateMachPort(64), kNoError);
+  EXPECT_EQ(SendRequest<Register>(server, callbacks.GetMachPort()), kNoError);
+  EXPECT_EQ(SendRequest<Register>(server, kNoPort), -50);
+  EXPECT_EQ(SendRequest<Register>(server, kDeadPort), -50);
+  EXPECT_EQ(SendRequest<Notify>(server, {.value = 41}), kNoError);
+  UInt8 announcement[128];
+  EXPECT_EQ(mach_msg(announcement, {.receiveFrom = callbacks.GetMachPort(), .receiveSize = 128}), kPort_OK);
+  EXPECT_EQ(LoadLittle<UInt32>(announcement + 32), 42u);
+
+  Peer client("ProtocolClient");
+  EXPECT_EQ(client.Hear(), "registered");
+  EXPECT_EQ(CountClients(server), 3u);
+  client.Kill();
+  for (int i = 0; i < 1000 && CountClients(server) != 1; ++i) usleep(1000);
+  EXPECT_EQ(CountClients(server), 1u);
+}
+
+TEST_F(Protocol, HandleFindsTheServerAgainAfterItsDeath) {
+  TestHandle handle;
+  EXPECT_EQ(handle.GetServerPort(), kNoPort);
+  for (int i = 1; i <= 2; ++i) {
+    Peer peer("ProtocolServer");
+    ASSERT_EQ(peer.Hear(), "0");
+    const mach_port_t server = handle.GetServerPort();
+    EXPECT_EQ(handle.GetServerProcessID(), peer.ID());
+    std::thread killer([&] {
+      usleep(50'000);
+      peer.Kill();
+    });
+    EXPECT_EQ(SendRequest<Hang>(server), kMIG_ServerDied);
+    killer.join();
+    while (handle.deaths < i) usleep(1000);
+    EXPECT_EQ(handle.GetServerPort(), kNoPort);
+    EXPECT_EQ(SendRequest<Hang>(server), kSend_InvalidDestination);
+  }
+}
+
+TEST_F(Protocol, WrongMessagesGetTheirStatusAndCostTheServerNothing) {
+  Peer peer("ProtocolServer");
+  ASSERT_EQ(peer.Hear(), "0");
+  mach_port_t server;
+  ASSERT_EQ(bootstrap_look_up(kService, &server), kPort_OK);
+  XMachReceivePort port;
+  ASSERT_EQ(port.CreateMachPort(), kNoError);
+  const std::vector<UInt8> bytes(100);
+  std::mt19937 random(1);
+
+  int descriptors = 0;
+  size_t memory = 0;
+  for (int i = 0; i < 21'000; ++i) {
+    if (i == 1000) {
+      descriptors = peer.OpenDescriptors();
+      memory = peer.Memory();
+    }
+    struct {
+      MessageHeader header;
+      UInt32 words[64];
+    } message = {};
+    const auto borrowed = MessageMemory::Borrow(bytes);
+    const SInt32 identifier = 699 + static_cast<SInt32>(random() % 9);
+    message.header.size = sizeof(MessageHeader) + random() % 60;
+    const bool isComplex = random() % 2;
+    if (isComplex) {
+      message.header.bits = kMessage_Complex;
+      message.header.size = 68 + random() % 3 * 4;
+      message.words[0] = 1 + random() % 2;
+      const PortDescriptor right = {port.GetMachPort(), 0, 0, kPort_CopySend, kDescriptor_Port};
+      const MemoryDescriptor region = {borrowed.Handle(), 100, 0, 1, 0, kDescriptor_Memory};
+      random() % 2 ? std::memcpy(&message.words[1], &right, 12) : std::memcpy(&message.words[1], &region, 12);
+      random() % 2 ? std::memcpy(&message.words[4], &right, 12) : std::memcpy(&message.words[4], &region, 12);
+    }
+    const OSStatus status = ExchangeMIGMessage(&message.header, sizeof message, server, identifier, true);
+    const bool isKnown = identifier != 699 && identifier != 705;
+    EXPECT_EQ(status == kMIG_BadIdentifier, !isKnown);
+    EXPECT_TRUE(status != kNoError || (identifier != 702 && identifier != 703));
+    if (status == kNoError) mach_msg_destroy(&message);
+  }
+  for (int i = 0; i < 100 && peer.OpenDescriptors() > descriptors; ++i) usleep(1000);
+  EXPECT_LE(peer.OpenDescriptors(), descriptors);
+  EXPECT_LT(peer.Memory(), memory + 4'000'000);
+  QueryServer::Out out{};
+  EXPECT_EQ(SendRequest<QueryServer>(server, out), kNoError);
+}
+
+using ProtocolThreads = Protocol;
+
+TEST_F(ProtocolThreads, RunLoopThreadServesItsOwnProcess) {
+  OSStatus status;
+  TestServer server(status);
+  ASSERT_EQ(status, kNoError);
+  auto* thread = new GenericRunLoopThread("test server");
+  const auto loop = thread->StartRunLoop();
+  loop->Add(server.GetMIGSource(server.GetMachPort(), kProtocol), RunLoop::kDefaultMode);
+  loop->Add(server.GetDeathNotificationRunLoopSource(), RunLoop::kDefaultMode);
+  mach_port_t port;
+  ASSERT_EQ(bootstrap_look_up(kService, &port), kPort_OK);
+  std::vector<std::thread> clients;
+  for (int i = 0; i < 4; ++i) clients.emplace_back([&] { ExpectAnswers(port, getpid()); });
+  for (auto& client : clients) client.join();
+
+  {
+    XMachReceivePort callbacks;
+    EXPECT_EQ(callbacks.CreateMachPort(), kNoError);
+    EXPECT_EQ(SendRequest<Register>(port, callbacks.GetMachPort()), kNoError);
+    EXPECT_EQ(server.ports.back(), callbacks.GetMachPort());
+  }
+  while (server.clients != 0) usleep(1000);
+  thread->StopRunLoop();
+}
+
+TEST_F(ProtocolThreads, DispatchQueueServesTheSameProtocol) {
+  OSStatus status;
+  TestServer server(status);
+  ASSERT_EQ(status, kNoError);
+  server.AttachToQueueAndSource(server.GetMachPort(), kProtocol, dispatch_queue_create("test server"));
+  mach_port_t port;
+  ASSERT_EQ(bootstrap_look_up(kService, &port), kPort_OK);
+  ExpectAnswers(port, getpid());
+}
+
+}  // namespace
