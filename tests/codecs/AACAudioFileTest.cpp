@@ -1,4 +1,4 @@
-#include <Sonorix/ExtAudioFile.h>
+#include <numeric>
 
 #include "file/formats/FrameFiles.h"
 
@@ -149,6 +149,21 @@ TEST(AACAudioFile, TellsWhyItCannotBeOpened) {
       EXPECT_EQ(status, test.status);
     }
   }
+}
+
+TEST(AACAudioFile, CountsThePacketsBeforeADamagedOne) {
+  const TemporaryFolder folder;
+  const std::string path = MakeAAC(folder, "-ar 44100 -ac 2");
+  const std::vector<UInt32> frames = ProbePackets(path);
+  MemoryFile disk(ReadWholeFile(path));
+  const size_t tenth = std::accumulate(frames.begin(), frames.begin() + 10, size_t{0});
+  disk.bytes[tenth + 6] |= 1;  // two blocks in one frame
+  const OpenFile file = disk.Read();
+  EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberPackets), 10);
+  UInt32 count = 10;
+  std::vector<UInt8> buffer(20000);
+  EXPECT_EQ(AudioFileReadPackets(file, true, nullptr, nullptr, 0, &count, buffer.data()), kNoError);
+  EXPECT_EQ(count, 10u);
 }
 
 TEST(AACAudioFile, SurvivesDamage) {

@@ -94,6 +94,42 @@ TEST(MPEGAudioFile, ReadsTheLengthOfOtherStreams) {
   }
 }
 
+TEST(MPEGAudioFile, BelievesOnlyLengthsThatAreTold) {
+  const TemporaryFolder folder;
+  const std::vector<UInt8> audio = ReadWholeFile(MakeMP3(folder, "-t -b 128 --resample 48"));
+  constexpr UInt32 kFrame = 384;
+  const auto count = static_cast<UInt32>(audio.size() / kFrame);
+  const auto frame = [&](const char* name, std::vector<std::pair<size_t, UInt32>> fields) {
+    std::vector<UInt8> bytes(audio.begin(), audio.begin() + 4);
+    bytes.resize(kFrame);
+    std::copy_n(name, 4, &bytes[36]);
+    for (const auto& [position, value] : fields) StoreBig<UInt32>(&bytes[position], value);
+    return bytes;
+  };
+  struct Case {
+    const char* what;
+    std::vector<UInt8> firstFrame;
+    UInt32 packets;
+  };
+  for (const Case& test : {
+           Case{"counts with the frame itself", frame("VBRI", {{46, (count + 1) * kFrame}, {50, count + 1}}), count},
+           Case{"no frames", frame("VBRI", {{46, count * kFrame}}), count + 1},
+           Case{"nothing", frame("Xing", {}), count + 1},
+           Case{"only bytes", frame("Info", {{40, 2}, {44, (count + 1) * kFrame}}), count},
+           Case{"only frames", frame("Xing", {{40, 1}, {44, count}}), count},
+       }) {
+    SCOPED_TRACE(test.what);
+    std::vector<UInt8> content = test.firstFrame;
+    content.insert(content.end(), audio.begin(), audio.end());
+    MemoryFile disk(content);
+    const OpenFile file = disk.Read();
+    EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberPackets), test.packets);
+    EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberBytes), test.packets * kFrame);
+    EXPECT_EQ(file.Get<UInt32>(kFileProperty_BitRate), 128'000u);
+    EXPECT_NEAR(file.Get<Float64>(kFileProperty_EstimatedDuration), test.packets * 0.024, 1e-9);
+  }
+}
+
 std::string InfoText(const OpenFile& file, const char* key) {
   const QLRef info = QLRef::Adopt(file.Get<QLDictionaryRef>(kFileProperty_InfoDictionary));
   QLStringRef text = nullptr;
