@@ -1,48 +1,160 @@
-#include <Quillon/Quillon.h>
-#include <gtest/gtest.h>
-
 #include <algorithm>
+#include <cmath>
+#include <cstring>
 
 #include "Media.h"
+#include "support/ExtFile.h"
 
 namespace {
 
-/// All of a file as 16-bit samples, through the library alone.
-Bytes ReadAsSamples(const std::string& path) {
-  const QLURLRef url = QLURLCreateWithFilePath(path.c_str(), false);
-  ExtAudioFileRef file = nullptr;
-  const OSStatus opened = ExtAudioFileOpenURL(url, &file);
-  QLRelease(url);
-  EXPECT_EQ(opened, 0);
-  if (opened != 0) return {};
-  const AudioStreamBasicDescription samples = LinearPCM(44100, 2, 16, false, true);
-  EXPECT_EQ(ExtAudioFileSetProperty(file, kExtFileProperty_ClientDataFormat, sizeof samples, &samples), 0);
-  Bytes all;
-  for (;;) {
-    Bytes block(40'000);
-    UInt32 frames = 10'000;
-    AudioBufferList list{1, {{2, static_cast<UInt32>(block.size()), block.data()}}};
-    EXPECT_EQ(ExtAudioFileRead(file, &frames, &list), 0);
-    if (frames == 0) break;
-    all.insert(all.end(), block.begin(), block.begin() + frames * 4);
+constexpr UInt32 kFrames = 30000;
+using Samples = std::vector<Float32>;
+
+Float32 LargestDifference(const Float32* left, const Float32* right, size_t samples) {
+  Float32 largest = 0;
+  for (size_t i = 0; i < samples; ++i) largest = std::max(largest, std::abs(left[i] - right[i]));
+  return largest;
+}
+
+/// By how many frames stereo sound is late, where encoding has changed its samples.
+int DelayOf(const Samples& found, const Samples& expected) {
+  constexpr int kMost = 40, kFirst = 4000, kCompared = 8000;
+  int best = -kMost;
+  Float64 least = 1e9;
+  for (int delay = -kMost; delay <= kMost; ++delay) {
+    Float64 error = 0;
+    for (int i = kFirst; i < kFirst + kCompared; ++i) error += std::pow(found[i + 2 * delay] - expected[i], 2);
+    if (error < least) best = delay;
+    least = std::min(least, error);
   }
-  EXPECT_EQ(ExtAudioFileDispose(file), 0);
-  return all;
+  return best;
+}
+
+/// Changes bytes wherever they stand in a file.
+void Replace(const std::string& path, const Bytes& from, const Bytes& to) {
+  Bytes file = ReadWholeFile(path);
+  for (auto found = file.begin(); found != file.end();) {
+    found = std::search(found, file.end(), from.begin(), from.end());
+    if (found != file.end()) found = std::ranges::copy(to, found).out;
+  }
+  WriteWholeFile(path, file);
+}
+
+Samples DecodeWithPeer(const std::string& path, UInt32 channels) {
+  const char* first = channels == 1 ? " -af 'pan=mono|c0=c0'" : "";
+  RunTool("ffmpeg -v error -y -i " + path + first + " -f f32le " + path + ".raw");
+  const Bytes bytes = ReadWholeFile(path + ".raw");
+  Samples samples(bytes.size() / sizeof(Float32));
+  std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(Float32));
+  return samples;
+}
+
+/// Opens a file to be read in its own rate and channels.
+ExtFile OpenAsFloats(const std::string& path) {
+  ExtFile file = ExtFile::Open(path);
+  const auto format = file.Get<AudioStreamBasicDescription>(kExtFileProperty_FileDataFormat);
+  EXPECT_EQ(file.SetClientFormat(LinearPCM(format.sampleRate, format.channelsPerFrame, 32, true, true)), 0);
+  return file;
 }
 
 }  // namespace
 
 TEST(CompressedFiles, SoundAsInOtherPrograms) {
+  const Bytes kNoLayer = {0x56, 0xE5, 0x00}, kLayerAt44100 = {0x56, 0xE5, 0xA0};
+  const Bytes kLosslessOfPeer = {'a', 'l', 'a', 'c'}, kLossless = {'q', 'v', 'l', 's'};
+  struct Case {
+    const char* name;
+    const char* command;
+    Float32 afterSeek = 0;  // how much decoders may differ that start in the middle
+    UInt32 channels = 2;
+  };
+  for (const Case& test : {
+           Case{"ms.wav", "ffmpeg -v error -i in.wav -c:a adpcm_ms "},
+           Case{"dvi.wav", "ffmpeg -v error -i in.wav -c:a adpcm_ima_wav "},
+           Case{"ima.aiff", "ffmpeg -v error -i in.wav -c:a adpcm_ima_qt ", 0.01},
+           Case{"constant.mp3", "lame --quiet -b 128 in.wav "},
+           Case{"variable.mp3", "lame --quiet -V 4 in.wav "},
+           Case{"raw.aac", "ffmpeg -v error -i in.wav -c:a aac -aac_pns 0 "},
+           Case{"dolby.ac3", "ffmpeg -v error -i in.wav ", 0.001},
+           Case{"plain.m4a", "ffmpeg -v error -i in.wav -c:a aac -aac_pns 0 "},
+           Case{"lossless.m4a", "ffmpeg -v error -i in.wav -c:a alac "},
+           Case{"layered.m4a", "ffmpeg -v error -i in.wav -ar 22050 -ac 1 -c:a aac -aac_pns 0 ", 0, 1},
+       }) {
+    SCOPED_TRACE(test.name);
+    const TemporaryFolder folder;
+    WriteTones(folder / "in.wav", kFrames, 44100, 2);
+    const std::string path = folder / test.name;
+    RunTool("cd " + folder.Path().string() + " && " + test.command + test.name);
+    if (std::strcmp(test.name, "layered.m4a") == 0) Replace(path, kNoLayer, kLayerAt44100);
+    const Samples expected = DecodeWithPeer(path, test.channels);
+    Replace(path, kLosslessOfPeer, kLossless);
+
+    const ExtFile file = OpenAsFloats(path);
+    EXPECT_EQ(file.Get<AudioStreamBasicDescription>(kExtFileProperty_FileDataFormat).sampleRate, 44100);
+    const Samples found = ReadFrames(file, 1000, SIZE_MAX, test.channels);
+    EXPECT_EQ(file.Get<SInt64>(kExtFileProperty_NumberFrames), found.size() / test.channels);
+    ASSERT_GE(found.size(), (kFrames - 44) * test.channels) << "files may tell their end in milliseconds";
+    ASSERT_GE(expected.size(), found.size());
+    EXPECT_EQ(LargestDifference(found.data(), expected.data(), found.size()), 0);
+
+    // Wherever a decoder starts, it soon gives the same.
+    constexpr size_t kSettling = 8000, kCompared = 4000;
+    for (const SInt64 frame : {17000, 3, 7777}) {
+      ASSERT_EQ(ExtAudioFileSeek(file, frame), 0);
+      const Samples part = ReadFrames(file, 1000, kSettling + kCompared, test.channels);
+      ASSERT_EQ(part.size(), (kSettling + kCompared) * test.channels);
+      EXPECT_LE(LargestDifference(&part[kSettling * test.channels], &found[(frame + kSettling) * test.channels],
+                                  kCompared * test.channels),
+                test.afterSeek)
+          << frame;
+    }
+  }
+}
+
+TEST(CompressedFiles, StartAndEndWhereTheyShouldAtAnyRate) {
   const TemporaryFolder folder;
-  WriteTones(folder / "in.wav", 30000, 44100, 2);
-  for (const char* encoding : {"adpcm_ms out.wav", "adpcm_ima_wav out.wav", "adpcm_ima_qt out.aiff"}) {
-    SCOPED_TRACE(encoding);
-    const std::string path = folder / std::string(encoding).substr(std::string(encoding).find(' ') + 1);
-    RunTool("cd " + folder.Path().string() + "\nffmpeg -v error -y -i in.wav -c:a " + encoding +
-            "\nffmpeg -v error -y -i " + path + " -f s16le expected.raw");
-    const Bytes found = ReadAsSamples(path);
-    const Bytes expected = ReadWholeFile(folder / "expected.raw");
-    EXPECT_GT(expected.size(), 100'000);
-    EXPECT_TRUE(found == expected) << found.size() << " " << expected.size();
+  WriteTones(folder / "in.wav", kFrames, 44100, 2);
+  RunTool("cd " + folder.Path().string() + " && ffmpeg -v error -i in.wav -c:a aac -aac_pns 0 a.m4a");
+  const auto read = [](const std::string& path, SInt64 frame) {
+    ExtFile file = ExtFile::Open(path);
+    EXPECT_EQ(file.SetClientFormat(LinearPCM(22050, 2, 32, true, true)), 0);
+    EXPECT_EQ(ExtAudioFileSeek(file, frame), 0);
+    return ReadFrames(file, 1000);
+  };
+  for (const SInt64 frame : {0, 16000}) {
+    const Samples expected = read(folder / "in.wav", frame);
+    const Samples found = read(folder / "a.m4a", frame);
+    ASSERT_NEAR(found.size(), expected.size(), 2 * 23);
+    EXPECT_EQ(DelayOf(found, expected), 0);
+  }
+}
+
+TEST(CompressedFiles, HoldTheFramesThatWereWritten) {
+  const TemporaryFolder folder;
+  WriteTones(folder / "in.wav", kFrames, 44100, 2);
+  const Samples written = DecodeWithPeer(folder / "in.wav", 2);
+  struct Case {
+    OSType fileType;
+    const char* formatID;
+    bool isLossless;
+  };
+  for (const Case& test :
+       {Case{kFileType_M4A, "aac ", false}, Case{kFileType_M4A, "qvls", true}, Case{kFileType_HVF, "aac ", false},
+        Case{kFileType_HVF, "qvls", true}, Case{kFileType_HVF, "ima4", false}}) {
+    SCOPED_TRACE(std::string(test.formatID) + (test.fileType == kFileType_HVF ? " in HVF" : " in M4A"));
+    const AudioStreamBasicDescription format = {
+        .sampleRate = 44100, .formatID = SONORIX_4CC(test.formatID), .channelsPerFrame = 2};
+    const std::string path = folder / "out";
+    ExtFile file = ExtFile::Create(path, test.fileType, format);
+    ASSERT_EQ(file.SetClientFormat(LinearPCM(44100, 2, 32, true, true)), 0);
+    for (size_t i = 0; i < written.size(); i += 2000) {
+      ASSERT_EQ(WriteFrames(file, Samples(&written[i], &written[i] + 2000)), 0);
+    }
+    ASSERT_EQ(file.Dispose(), 0);
+
+    const Samples found = ReadFrames(OpenAsFloats(path), 1000);
+    ASSERT_EQ(found.size(), written.size());
+    EXPECT_EQ(DelayOf(found, written), 0);
+    EXPECT_TRUE(!test.isLossless || found == written);
   }
 }

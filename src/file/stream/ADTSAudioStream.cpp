@@ -53,7 +53,8 @@ void ADTSAudioStream::AnnounceFormat(const Frame&, ByteSpan bytes) {
   if (hasCookie) Announce(kFileProperty_MagicCookie);
   if (!mFormatList.empty()) Announce(kFileProperty_FormatList);
   Announce(kFileProperty_DataFormat);
-  AnnounceReady(mDataOffset);
+  Announce(kFileProperty_DataOffset);
+  Announce(kFileStreamProperty_ReadyToProducePackets);
 }
 
 /// The decoder knows what else is in the stream than its headers say. Without one the stream still plays as AAC.

@@ -35,6 +35,5 @@ void AIFFAudioStream::BeginAudio(const Chunk& chunk, ByteReader& header) {
   const SInt64 numBytes = chunk.size - static_cast<SInt64>(header.Size()) - offset;
   if (numBytes < 0) throw OSStatus{kFileStreamError_InvalidFile};
   FillDescriptionFromCommonChunk(*mCommon, mDataFormat, mMagicCookie);
-  AnnounceAudio(numBytes);
-  AnnounceReady(Input().Position() + offset);
+  AnnounceAudio(numBytes, Input().Position() + offset);
 }

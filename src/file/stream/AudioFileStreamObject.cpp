@@ -96,18 +96,18 @@ bool AudioFileStreamObject::GeneratePackets() {
   }
 }
 
-/// The first packet and those behind it that lie whole in the available bytes.
+/// The first packet and those that follow it without a gap, as far as they lie whole in the available bytes.
 AudioFileStreamObject::Batch AudioFileStreamObject::CollectPackets(const PacketInfo& first, size_t available) {
   if (GetDataEnd() >= 0) available = std::min<size_t>(available, GetDataEnd() - first.offset);
-  if (const UInt32 size = mDataFormat.bytesPerPacket) {
-    const auto packets = static_cast<UInt32>(available / size);
-    return {packets * size, packets};
+  if (PacketsFollowEachOther()) {
+    const auto packets = static_cast<UInt32>(available / first.size);
+    return {packets * first.size, packets};
   }
   mDescriptions.clear();
   Batch batch;
   for (std::optional<PacketInfo> packet = first; packet; packet = GetPacketInfo(mCurrentPacket + batch.packets)) {
     const SInt64 start = packet->offset - first.offset;
-    if (start < batch.bytes || start + packet->size > static_cast<SInt64>(available)) break;
+    if (start != batch.bytes || start + packet->size > static_cast<SInt64>(available)) break;
     mDescriptions.push_back({start, packet->variableFrames, packet->size});
     batch.bytes = static_cast<UInt32>(start + packet->size);
     ++batch.packets;
@@ -138,12 +138,6 @@ void AudioFileStreamObject::AppendPacket(const AudioStreamPacketDescription& pac
   }
   mPacketTable->push_back({packet, frameOffset});
   mMaximumPacketSize = std::max(mMaximumPacketSize, packet.dataByteSize);
-}
-
-void AudioFileStreamObject::AnnounceReady(SInt64 dataOffset) {
-  mDataOffset = dataOffset;
-  Announce(kFileProperty_DataOffset);
-  Announce(kFileStreamProperty_ReadyToProducePackets);
 }
 
 OSStatus AudioFileStreamObject::Seek(SInt64 packet, SInt64& outByteOffset, UInt32& outFlags) {

@@ -53,6 +53,8 @@ class AudioFileStreamObject {
   virtual std::optional<PacketInfo> GetPacketInfo(SInt64 packet) const;
   /// Where the audio data ends, from its start; -1 when unknown. No packet beyond it is delivered.
   virtual SInt64 GetDataEnd() const { return mNumBytes; }
+  /// Whether the audio data is nothing but packets of one size.
+  virtual bool PacketsFollowEachOther() const { return mDataFormat.bytesPerPacket != 0; }
   virtual OSStatus GetBitRate(UInt32& outBitRate) const;
 
   StreamInput& Input() { return mStream.Input(); }
@@ -64,8 +66,6 @@ class AudioFileStreamObject {
   /// For what the client can ask for during the call only.
   void AnnounceEvent(UInt32 propertyID) { mStream.CallPropertyListener(propertyID, 0); }
   bool WasAnnounced(UInt32 propertyID) const { return mStream.WasAnnounced(propertyID); }
-  /// Sets where the audio data starts, announces it and that all is known.
-  void AnnounceReady(SInt64 dataOffset);
 
   /// Adds to the packet table, which needs the data format's frames per packet.
   void AppendPacket(const AudioStreamPacketDescription& packet);

@@ -28,6 +28,7 @@ bool ChunkStream::ParseHeader() {
     if (chunk.size < 0) throw OSStatus{kFileStreamError_Unspecified};
     const UInt64 size = mTraits.chunkHeaderSize + static_cast<UInt64>(chunk.size);
     if (WantsChunk(chunk.type)) {
+      if (chunk.size > UINT32_MAX) throw OSStatus{kFileStreamError_Unspecified};
       bytes = Input().Peek(size);
       if (!bytes) return false;
       ReadChunk(chunk.type, {bytes + mTraits.chunkHeaderSize, static_cast<size_t>(chunk.size)});
@@ -45,13 +46,16 @@ void ChunkStream::TakeChannelLayout(ByteSpan data) {
   Announce(kFileProperty_ChannelLayout);
 }
 
-void ChunkStream::AnnounceAudio(SInt64 numBytes) {
+void ChunkStream::AnnounceAudio(SInt64 numBytes, SInt64 dataOffset) {
   mNumBytes = numBytes;
+  mDataOffset = dataOffset;
   if (const UInt32 size = mDataFormat.bytesPerPacket) {
     mMaximumPacketSize = size;
     if (numBytes >= 0) mNumPackets = numBytes / size;
   }
   Announce(kFileProperty_DataFormat);
   Announce(kFileProperty_NumberBytes);
+  Announce(kFileProperty_DataOffset);
   if (mDataFormat.bytesPerPacket != 0) Announce(kFileProperty_NumberPackets);
+  Announce(kFileStreamProperty_ReadyToProducePackets);
 }

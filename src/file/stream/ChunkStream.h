@@ -32,8 +32,8 @@ class ChunkStream : public AudioFileStreamObject {
 
   /// A layout as AIFF and HVF files have it.
   void TakeChannelLayout(ByteSpan data);
-  /// Announces a format with packets of one size, and where they are. The byte count may be -1.
-  void AnnounceAudio(SInt64 numBytes);
+  /// Announces a format with packets of one size, where they are, and that all is known. The byte count may be -1.
+  void AnnounceAudio(SInt64 numBytes, SInt64 dataOffset);
 
  private:
   bool ParseHeader() final;

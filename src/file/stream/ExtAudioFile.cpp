@@ -18,6 +18,8 @@ constexpr UInt32 kHardwareCodecName = FourCC("hwrz");  // a converter has this p
 constexpr UInt32 kConverterInstrumentation = FourCC("$ind");
 constexpr UInt32 kConverterInstrumentationSwitch = FourCC("$ins");
 constexpr Float64 kDefaultSampleRate = 44100;
+/// Frames that every decoder of MPEG layer 3 puts before those that the file tells of.
+constexpr UInt32 kLayer3DecoderDelay = 529;
 
 bool UsesHardwareCodec(AudioConverterRef converter) {
   QLStringRef name = nullptr;
@@ -213,6 +215,8 @@ void ExtAudioFile::CopyEncoderCookieToFile(bool tolerateMP4) {
 void ExtAudioFile::UpdateInternals() {
   mPrimingFrames = 0;
   mValidFrames = 0;
+  const bool ratesKnown = mClientFormat.sampleRate != 0 && mFileFormat.sampleRate != 0;
+  mClientRateFactor = mConverter && ratesKnown ? mClientFormat.sampleRate / mFileFormat.sampleRate : 1;
   if (!mConverter) {
     mClientMaxPacketSize = mFileMaxPacketSize;
   } else {
@@ -223,10 +227,9 @@ void ExtAudioFile::UpdateInternals() {
     AudioFilePacketTableInfo info;
     if (mFileFormat.bitsPerChannel == 0 && GetFilePacketTable(info) == 0) {
       mPrimingFrames = static_cast<UInt32>(Round(std::max(info.primingFrames, 0) * mDecodedRateFactor));
-      const bool ratesKnown = mClientFormat.sampleRate != 0 && mFileFormat.sampleRate != 0;
-      const Float64 clientRatio = ratesKnown ? mClientFormat.sampleRate / mFileFormat.sampleRate : 1;
+      if (mFileFormat.formatID == FourCC(".mp3") && mPrimingOverride < 0) mPrimingFrames += kLayer3DecoderDelay;
       mValidFrames =
-          Round(mDecodedRateFactor * clientRatio * static_cast<Float64>(std::max<SInt64>(info.validFrames, 0)));
+          Round(mDecodedRateFactor * mClientRateFactor * static_cast<Float64>(std::max<SInt64>(info.validFrames, 0)));
     }
     EnableProfiling(mProfiling);
   }
@@ -245,7 +248,8 @@ void ExtAudioFile::SetClientFormat(const HvStreamBasicDescription& format, const
   }
   const bool formatChanged = mClientFormat.formatID == 0 || !(mClientFormat == format);
   const bool layoutChanged = layout ? !(*layout == mClientLayout) : mClientLayout.NumberChannels() != 0;
-  if (!formatChanged && !layoutChanged) return;
+  // Without the converter that it needs, an earlier attempt failed.
+  if (!formatChanged && !layoutChanged && (mConverter || mClientFormat == mFileFormat)) return;
   if (mState == State::kClosed || mState == State::kWriting) {
     throw HvXException("audio file format not yet known", kExtFileError_InvalidOperationOrder);
   }
@@ -360,6 +364,10 @@ SInt64 ExtAudioFile::FileDataOffset() {
     ThrowIfError(GetFileProperty(mFile, kFileProperty_DataOffset, mDataOffset), "couldn't get file's data offset");
   }
   return mDataOffset;
+}
+
+SInt64 ExtAudioFile::ClientFrames(SInt64 decodedFrames) const {
+  return Round(static_cast<Float64>(decodedFrames) * mClientRateFactor);
 }
 
 SInt64 ExtAudioFile::GetNumberPackets() const {

@@ -95,6 +95,7 @@ class ExtAudioFile final : public TOpaqueObject<ExtAudioFileRef, ExtAudioFile> {
   SInt64 FileDataOffset();
   SInt64 FrameToPacket(SInt64 frame) const;
   SInt64 PacketToFrame(SInt64 packet) const;
+  SInt64 ClientFrames(SInt64 decodedFrames) const;
   UInt32 EndOnPage(UInt32 packets);
 
   // Reading and writing.
@@ -131,9 +132,11 @@ class ExtAudioFile final : public TOpaqueObject<ExtAudioFileRef, ExtAudioFile> {
   SInt64 mDataOffset = -1;  // asked once
   SInt64 mPacketPosition = 0;
   SInt64 mFramePosition = 0;
-  SInt64 mValidFrames = 0;  // of a compressed file, as the client counts; 0 when unknown
-  UInt32 mPrimingFrames = 0;
-  SInt64 mFramesToSkip = 0;
+  SInt64 mValidFrames = 0;        // of a compressed file, as the client counts; 0 when unknown
+  SInt64 mEndPosition = 0;        // the frame position behind them
+  Float64 mClientRateFactor = 1;  // client frames for each decoded one
+  UInt32 mPrimingFrames = 0;      // decoded ones
+  SInt64 mFramesToSkip = 0;       // as the client counts
   SInt32 mPrimingOverride = -1;
   SInt32 mRemainderOverride = -1;
 

@@ -155,11 +155,11 @@ UInt32 ExtAudioFile::Read(UInt32 frames, AudioBufferList& ioData) {
 
   // The last packet may be longer than the recording.
   const SInt64 position = mFramePosition + frames;
-  if (mValidFrames != 0 && position > mValidFrames) {
-    const auto extra = static_cast<UInt32>(std::min<SInt64>(frames, position - mValidFrames));
+  if (mValidFrames != 0 && position > mEndPosition) {
+    const auto extra = static_cast<UInt32>(std::min<SInt64>(frames, position - mEndPosition));
     for (AudioBuffer& buffer : Buffers(ioData)) buffer.dataByteSize -= mClientFormat.bytesPerFrame * extra;
     frames -= extra;
-    mFramePosition = mValidFrames;
+    mFramePosition = mEndPosition;
   } else {
     mFramePosition = position;
   }
@@ -172,7 +172,8 @@ void ExtAudioFile::Seek(SInt64 frame) {
     throw HvXException("seek to frame in audio file", kExtFileError_InvalidSeek);
   }
   mPacketPosition = std::max<SInt64>(0, FrameToPacket(frame));
-  mFramesToSkip = frame - (PacketToFrame(mPacketPosition) - mPrimingFrames);
+  mFramesToSkip = ClientFrames(frame - (PacketToFrame(mPacketPosition) - mPrimingFrames));
+  mEndPosition = frame + mValidFrames - ClientFrames(frame);
   mFramePosition = frame;
   if (mConverter) AudioConverterReset(mConverter.get());
 }

@@ -53,10 +53,10 @@ FrameStream::Chain FrameStream::FollowChain(const Frame& first) {
   for (int followers = 0; followers < mTraits.followers; ++followers) {
     const UInt8* bytes = Input().Peek(offset + mTraits.headerSize);
     if (!bytes) return followers > 0 || mFlushing ? Chain::kHolds : Chain::kEndsEarly;
+    const ByteSpan rest = Input().Available().subspan(offset);
+    if (IsV1Tag(rest.data()) || IsV2Tag(rest.data())) return Chain::kHolds;
     Frame next;
-    if (!ReadFrame(Input().Available().subspan(offset), next) || !HaveSameTiming(next.format, first.format)) {
-      return Chain::kBroken;
-    }
+    if (!ReadFrame(rest, next) || !HaveSameTiming(next.format, first.format)) return Chain::kBroken;
     offset += next.size;
   }
   return Chain::kHolds;
@@ -93,7 +93,8 @@ bool FrameStream::ParseHeader() {
 void FrameStream::AnnounceFormat(const Frame&, ByteSpan) {
   Announce(kFileProperty_FileType);
   Announce(kFileProperty_DataFormat);
-  AnnounceReady(mDataOffset);
+  Announce(kFileProperty_DataOffset);
+  Announce(kFileStreamProperty_ReadyToProducePackets);
 }
 
 bool FrameStream::GeneratePackets() {

@@ -65,10 +65,10 @@ void HVFAudioStream::ReadFormatList(ByteReader& reader) {
 }
 
 void HVFAudioStream::ReadPacketTable(ByteReader& reader) {
-  if (!WasAnnounced(kFileProperty_DataFormat)) throw OSStatus{kFileStreamError_InvalidFile};
   const HVFPacketTableHeader header = HVFPacketTableHeader::Read(reader);
   mPacketTableInfo = header.info;
-  if (mDataFormat.bytesPerPacket == 0 || mDataFormat.framesPerPacket == 0) {
+  // The entries cannot be read before the format is known.
+  if (WasAnnounced(kFileProperty_DataFormat) && (mDataFormat.bytesPerPacket == 0 || mDataFormat.framesPerPacket == 0)) {
     ByteReader entries(reader.Rest(), kFileStreamError_InvalidPacket);
     mPacketTable.emplace(mDataFormat.framesPerPacket);
     AudioStreamPacketDescription packet = {};
@@ -108,4 +108,15 @@ void HVFAudioStream::BeginAudio(const Chunk& chunk, ByteReader& header) {
   Announce(kFileProperty_DataOffset);
   if (mDataFormat.bytesPerPacket == 0 && !mPacketTable) throw OSStatus{kFileStreamError_NotOptimized};
   Announce(kFileStreamProperty_ReadyToProducePackets);
+}
+
+/// Goes on with the next whole packet: the bytes of one that was cut are lost.
+bool HVFAudioStream::HandleDiscontinuity() {
+  const auto startsBefore = [&](const std::optional<PacketInfo>& packet) {
+    return packet && mDataOffset + packet->offset < Input().BufferStart();
+  };
+  if (mDataOffset >= 0) {
+    while (startsBefore(GetPacketInfo(mCurrentPacket))) ++mCurrentPacket;
+  }
+  return true;
 }

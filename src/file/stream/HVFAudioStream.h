@@ -14,8 +14,7 @@ class HVFAudioStream final : public ChunkStream {
   bool WantsChunk(UInt32 type) const override;
   void ReadChunk(UInt32 type, ByteSpan data) override;
   void BeginAudio(const Chunk& chunk, ByteReader& header) override;
-  /// The packets are where the table says, and the client may seek to any of them.
-  bool HandleDiscontinuity() override { return true; }
+  bool HandleDiscontinuity() override;
 
   void ReadDescription(ByteReader& reader);
   void ReadFormatList(ByteReader& reader);

@@ -37,22 +37,22 @@ bool MP3AudioStream::ReadHeader(ByteSpan bytes, Frame& frame) {
 bool MP3AudioStream::ReadInformationFrame(const Frame& frame, ByteSpan bytes) {
   const auto length = ReadStreamLength(bytes);
   if (!length) return false;
-  if (length->bytes <= frame.size) return true;
-
-  mNumBytes = length->bytes - frame.size;
-  const Float64 framesPerSecond = frame.format.sampleRate / frame.format.framesPerPacket;
-  if (length->frames > 1) {
-    mNumPackets = length->frames - 1;
-    const Float64 seconds = static_cast<Float64>(mNumPackets) / framesPerSecond;
-    mBitRate = SaturateTo<UInt32>(static_cast<Float64>(mNumBytes) * 8 / seconds);
-  } else {
-    const Float64 seconds = static_cast<Float64>(mNumBytes) / (frame.bitRate / 8.0);
-    mNumPackets = SaturateTo<SInt64>(std::ceil(framesPerSecond * seconds));
-    mBitRate = frame.bitRate;
+  if (length->frames > 1) mNumPackets = length->frames - 1;
+  if (length->bytes > frame.size) {
+    mNumBytes = length->bytes - frame.size;
+    const Float64 framesPerSecond = frame.format.sampleRate / frame.format.framesPerPacket;
+    if (mNumPackets > 0) {
+      const Float64 seconds = static_cast<Float64>(mNumPackets) / framesPerSecond;
+      mBitRate = SaturateTo<UInt32>(static_cast<Float64>(mNumBytes) * 8 / seconds);
+    } else {
+      const Float64 seconds = static_cast<Float64>(mNumBytes) / (frame.bitRate / 8.0);
+      mNumPackets = SaturateTo<SInt64>(std::ceil(framesPerSecond * seconds));
+      mBitRate = frame.bitRate;
+    }
+    Announce(kFileProperty_BitRate);
+    Announce(kFileProperty_NumberBytes);
   }
-  Announce(kFileProperty_BitRate);
-  Announce(kFileProperty_NumberBytes);
-  Announce(kFileProperty_NumberPackets);
+  if (mNumPackets > 0) Announce(kFileProperty_NumberPackets);
   return true;
 }
 

@@ -180,6 +180,7 @@ void MP4AudioStream::AnnounceTrack() {
     mMaximumPacketSize = std::max(mMaximumPacketSize, usual);
   }
   Announce(kFileProperty_MaximumPacketSize);
+  AnnounceDataOffset();
 }
 
 void MP4AudioStream::UpdateCounts() {
@@ -188,10 +189,13 @@ void MP4AudioStream::UpdateCounts() {
     mNumBytes = static_cast<SInt64>(mTrack->GetNumBytes());
     mNumPackets = static_cast<SInt64>(mTrack->GetNumPackets());
   }
-  if (mDataOffset < 0 && mTrack->GetNumPackets() != 0) {
-    mDataOffset = mStart + static_cast<SInt64>(mTrack->GetDataOffset());
-    Announce(kFileProperty_DataOffset);
-  }
+}
+
+/// Known once there is a packet.
+void MP4AudioStream::AnnounceDataOffset() {
+  if (mDataOffset >= 0 || mTrack->GetNumPackets() == 0) return;
+  mDataOffset = mStart + static_cast<SInt64>(mTrack->GetDataOffset());
+  Announce(kFileProperty_DataOffset);
 }
 
 void MP4AudioStream::FinishMovie() {
@@ -214,6 +218,7 @@ void MP4AudioStream::ReadFragment(const MP4Box& box) {
     if (ReadMP4TrackFragmentID(track) != mTrack->GetTrackID()) continue;
     mTrack->AddTrackFragment(track, Input().Position() - mStart);
     UpdateCounts();
+    AnnounceDataOffset();
     return;
   }
 }
@@ -235,7 +240,8 @@ bool MP4AudioStream::GeneratePackets() {
 }
 
 OSStatus MP4AudioStream::Seek(SInt64 packet, SInt64& outByteOffset, UInt32& outFlags) {
-  if (!mTrack || packet < 0 || static_cast<UInt64>(packet) >= mTrack->GetNumPackets()) {
+  const bool isReady = WasAnnounced(kFileStreamProperty_ReadyToProducePackets);
+  if (!isReady || packet < 0 || static_cast<UInt64>(packet) >= mTrack->GetNumPackets()) {
     return kFileStreamError_MoreDataNeeded;
   }
   mInMediaData = true;

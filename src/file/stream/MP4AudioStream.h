@@ -16,7 +16,9 @@ class MP4AudioStream final : public AudioFileStreamObject {
   bool GeneratePackets() override;
   bool HandleDiscontinuity() override;
   std::optional<PacketInfo> GetPacketInfo(SInt64 packet) const override;
-  SInt64 GetDataEnd() const override { return -1; }  // other tracks lie between the packets
+  // Other tracks lie between the packets.
+  SInt64 GetDataEnd() const override { return -1; }
+  bool PacketsFollowEachOther() const override { return false; }
 
   struct Box {
     UInt32 type;
@@ -35,6 +37,7 @@ class MP4AudioStream final : public AudioFileStreamObject {
   void FinishMovie();
   void ReadFragment(const MP4Box& box);
   void UpdateCounts();
+  void AnnounceDataOffset();
 
   SInt64 mStart = -1;  // of the file in the stream
   UInt32 mMajorBrand = 0;
@@ -44,6 +47,6 @@ class MP4AudioStream final : public AudioFileStreamObject {
   std::optional<MP4Parser_PacketProvider> mTrack;
   std::optional<AudioFilePacketTableInfo> mGapless;
   UInt32 mLastFragment = 0;
-  UInt64 mPacketsBeforeData = 0;  // known when the last media data began
+  UInt64 mPacketsBeforeData = UINT64_MAX;  // known when the last media data began
   bool mInMediaData = false;
 };

@@ -46,6 +46,5 @@ void WAVEAudioStream::BeginAudio(const Chunk& chunk, ByteReader&) {
     Stream().SetNextParser(std::make_unique<MP3AudioStream>(Stream(), FileType()));
     return;
   }
-  AnnounceAudio(chunk.size == kUnknownDataSize ? -1 : chunk.size);
-  AnnounceReady(Input().Position());
+  AnnounceAudio(chunk.size == kUnknownDataSize ? -1 : chunk.size, Input().Position());
 }

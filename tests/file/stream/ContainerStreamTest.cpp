@@ -107,6 +107,31 @@ TEST(ContainerStream, ReadsTheSystemsOwnFiles) {
   }
 }
 
+TEST(ContainerStream, AnnouncesInOrder) {
+  const TemporaryFolder folder;
+  const auto copyOf = [&](const char* name) {
+    return CopyToHVF(folder, Make(folder, *std::ranges::find(kSamples, std::string_view(name), &Sample::name)));
+  };
+  const auto announced = [](const std::string& path) {
+    StreamClient client;
+    EXPECT_EQ(client.Feed(ReadWholeFile(path)), 0);
+    std::string text;
+    for (const UInt32 property : client.Properties()) {
+      for (int shift = 24; shift >= 0; shift -= 8) text += static_cast<char>(property >> shift);
+      text += ' ';
+    }
+    return text;
+  };
+  EXPECT_EQ(announced(Make(folder, kSamples[0])), "ffmt dfmt bcnt doff redy ");
+  EXPECT_EQ(announced(Make(folder, kSamples[1])), "ffmt dfmt bcnt doff pcnt redy ");
+  EXPECT_EQ(announced(Make(folder, kSamples[2])), "ffmt dfmt bcnt doff pcnt redy ");
+  EXPECT_EQ(announced(Make(folder, kSamples[3])), "ffmt dfmt mgic bcnt pcnt psze doff pnfo redy ");
+  EXPECT_EQ(announced(Make(folder, kSamples[5])), "ffmt dfmt mgic psze doff redy ");
+  EXPECT_EQ(announced(copyOf("a.wav")), "ffmt dfmt bcnt doff redy ");
+  RunTool("rm " + folder / "copy.hvf");
+  EXPECT_EQ(announced(copyOf("a.m4a")), "ffmt dfmt mgic pnfo psze bcnt doff redy ");
+}
+
 TEST(ContainerStream, ReadsSpeechFrames) {
   const TemporaryFolder folder;
   RunTool("sox -n -r 8000 -c 1 " + folder / "a.wav" + " synth 1.3 sine 500 && sox " + folder / "a.wav" + " -t amr-nb " +

@@ -1,5 +1,3 @@
-#include "Sonorix/ExtAudioFile.h"
-
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -7,6 +5,7 @@
 
 #include "platform/runtime/QLRef.h"
 #include "support/AudioFiles.h"
+#include "support/ExtFile.h"
 #include "support/Files.h"
 #include "support/RealTime.h"
 #include "utility/HvBufferList.h"
@@ -20,41 +19,7 @@ const AudioStreamBasicDescription kFileFormat =
 
 QLRef FileURL(const std::string& path) { return QLRef::Adopt(QLURLCreateWithFilePath(path.c_str(), false)); }
 
-/// An extended file that the test disposes of or forgets.
-class ExtFile {
- public:
-  static ExtFile Open(const std::string& path) {
-    ExtFile file;
-    EXPECT_EQ(ExtAudioFileOpenURL(FileURL(path), &file.mFile), 0);
-    return file;
-  }
-  static ExtFile Create(const std::string& path) {
-    ExtFile file;
-    EXPECT_EQ(ExtAudioFileCreateWithURL(FileURL(path), kFileType_NeXT, &kFileFormat, nullptr, kNewFile_EraseExisting,
-                                        &file.mFile),
-              0);
-    return file;
-  }
-  static ExtFile Wrap(AudioFileID audioFile, bool forWriting) {
-    ExtFile file;
-    EXPECT_EQ(ExtAudioFileWrapAudioFileID(audioFile, forWriting, &file.mFile), 0);
-    return file;
-  }
-  ExtFile(ExtFile&& other) : mFile(std::exchange(other.mFile, nullptr)) {}
-  ~ExtFile() {
-    if (mFile) ExtAudioFileDispose(mFile);
-  }
-
-  operator ExtAudioFileRef() const { return mFile; }
-  OSStatus Dispose() { return ExtAudioFileDispose(std::exchange(mFile, nullptr)); }
-  OSStatus SetClientFormat(const AudioStreamBasicDescription& format) {
-    return ExtAudioFileSetProperty(mFile, kExtFileProperty_ClientDataFormat, sizeof format, &format);
-  }
-
- private:
-  ExtFile() = default;
-  ExtAudioFileRef mFile = nullptr;
-};
+ExtFile CreateFile(const std::string& path) { return ExtFile::Create(path, kFileType_NeXT, kFileFormat); }
 
 /// Stereo frames whose samples tell their place; all are whole 16-bit numbers.
 std::vector<Float32> Frames(size_t first, size_t count) {
@@ -63,31 +28,11 @@ std::vector<Float32> Frames(size_t first, size_t count) {
   return samples;
 }
 
-OSStatus WriteFrames(ExtAudioFileRef file, std::vector<Float32> samples) {
-  const auto frames = static_cast<UInt32>(samples.size() / 2);
-  const AudioBufferList list = {1, {{2, frames * 8, samples.data()}}};
-  return ExtAudioFileWrite(file, frames, &list);
-}
-
-std::vector<Float32> ReadFrames(ExtAudioFileRef file, UInt32 atOnce, size_t atMost = SIZE_MAX) {
-  std::vector<Float32> all;
-  std::vector<Float32> block(2 * atOnce);
-  while (all.size() / 2 < atMost) {
-    UInt32 frames = static_cast<UInt32>(std::min<size_t>(atOnce, atMost - all.size() / 2));
-    AudioBufferList list = {1, {{2, frames * 8, block.data()}}};
-    EXPECT_EQ(ExtAudioFileRead(file, &frames, &list), 0);
-    EXPECT_EQ(list.buffers[0].dataByteSize, frames * 8);
-    if (frames == 0) break;
-    all.insert(all.end(), block.begin(), block.begin() + 2 * frames);
-  }
-  return all;
-}
-
 TEST(ExtAudioFile, ConvertsOnTheWayInAndOut) {
   const TemporaryFolder folder;
   const std::string path = folder / "sound.au";
   constexpr size_t kFrames = 100000;
-  ExtFile writer = ExtFile::Create(path);
+  ExtFile writer = CreateFile(path);
   EXPECT_EQ(writer.SetClientFormat(kFloatStereo), 0);
   for (size_t done = 0; done < kFrames; done += 5000) EXPECT_EQ(WriteFrames(writer, Frames(done, 5000)), 0);
   SInt64 position;
@@ -105,7 +50,7 @@ TEST(ExtAudioFile, ConvertsOnTheWayInAndOut) {
 
 TEST(ExtAudioFile, SeeksToFrames) {
   const TemporaryFolder folder;
-  ExtFile writer = ExtFile::Create(folder / "sound.au");
+  ExtFile writer = CreateFile(folder / "sound.au");
   EXPECT_EQ(writer.SetClientFormat(kFloatStereo), 0);
   EXPECT_EQ(WriteFrames(writer, Frames(0, 50000)), 0);
   EXPECT_EQ(ExtAudioFileSeek(writer, 10), kExtFileError_InvalidSeek);
@@ -124,7 +69,7 @@ TEST(ExtAudioFile, SeeksToFrames) {
 
 TEST(ExtAudioFile, AnswersItsProperties) {
   const TemporaryFolder folder;
-  ExtFile writer = ExtFile::Create(folder / "sound.au");
+  ExtFile writer = CreateFile(folder / "sound.au");
   EXPECT_EQ(writer.SetClientFormat(kFloatStereo), 0);
   EXPECT_EQ(WriteFrames(writer, Frames(0, 1000)), 0);
   EXPECT_EQ(writer.Dispose(), 0);
@@ -190,7 +135,7 @@ TEST(ExtAudioFileThreads, WritesFramesOfAnAudioThread) {
   std::vector<std::thread> threads;
   for (int i = 0; i < kFiles; ++i) {
     threads.emplace_back([&, i] {
-      ExtFile file = ExtFile::Create(folder / std::to_string(i));
+      ExtFile file = CreateFile(folder / std::to_string(i));
       EXPECT_EQ(file.SetClientFormat(kFloatStereo), 0);
       EXPECT_EQ(ExtAudioFileWriteAsync(file, 0, nullptr), 0);
       for (int cycle = 0; cycle < kCycles; ++cycle) {
