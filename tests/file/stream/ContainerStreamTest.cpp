@@ -35,6 +35,8 @@ constexpr Sample kSamples[] = {
     {"lossless.m4a", "-c:a alac -movflags +faststart", FourCC("qvls")},
     {"fragments.mp4", "-c:a aac -movflags +frag_keyframe+empty_moov+default_base_moof -frag_duration 200000",
      FourCC("aac ")},
+    {"video.mp4", "-filter_complex 'testsrc=d=1:s=64x64[v]' -map 0:a -map '[v]' -c:a aac -movflags +faststart",
+     FourCC("aac ")},
     {"dolby.mp4", "-c:a ac3 -movflags +faststart", FourCC("ac-3")},
 };
 
@@ -54,6 +56,7 @@ TEST(ContainerStream, PacketsAreTheSameHoweverTheyCome) {
     const auto packets = ParseInEveryWay(file, 0, [&](StreamClient& client) {
       EXPECT_EQ(client.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).formatID, sample.format);
       EXPECT_EQ(client.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).channelsPerFrame, 2u);
+      EXPECT_EQ(client.NumberBytes(), ByteCount(client.Packets()));
     });
     const auto expected = PacketsOfFile(path);
     EXPECT_TRUE(Join(packets) == Join(expected)) << ByteCount(packets) << " of " << ByteCount(expected) << " bytes";
@@ -174,6 +177,30 @@ TEST(ContainerStream, SeeksToPackets) {
     EXPECT_TRUE(std::equal(whole.Packets().begin() + 20, whole.Packets().end(), client.Packets().begin() + before));
     EXPECT_NE(AudioFileStreamSeek(client.Stream(), -1, &offset, &flags), 0);
     EXPECT_NE(AudioFileStreamSeek(client.Stream(), INT64_MAX, &offset, &flags), 0);
+  }
+}
+
+TEST(ContainerStream, GoesOnBehindAGap) {
+  const TemporaryFolder folder;
+  const std::string pcm = CopyToHVF(folder, Make(folder, kSamples[1]));
+  std::vector<Bytes> files = {ReadWholeFile(pcm)};
+  RunTool("rm " + pcm);
+  files.push_back(ReadWholeFile(CopyToHVF(folder, Make(folder, kSamples[3]))));
+  files.push_back(ReadWholeFile(Make(folder, kSamples[3])));
+  for (const Bytes& file : files) {
+    constexpr SInt64 kCutPacket = 20;
+    StreamClient whole;
+    EXPECT_EQ(whole.Feed(file), 0);
+    AudioBytePacketTranslation place = {0, kCutPacket, 0, 0};
+    EXPECT_EQ(whole.Get(kFileProperty_PacketToByte, place), 0);
+    const size_t gap = whole.Get<SInt64>(kFileProperty_DataOffset) + place.byte + 1;
+    auto expected = whole.Packets();
+    expected.erase(expected.begin() + kCutPacket);
+
+    StreamClient client;
+    EXPECT_EQ(client.Feed(ByteSpan(file).first(gap)), 0);
+    EXPECT_EQ(client.Feed(ByteSpan(file).subspan(gap), kFileStreamParse_Discontinuity), 0);
+    EXPECT_TRUE(client.Packets() == expected) << client.Packets().size() << " of " << expected.size();
   }
 }
 

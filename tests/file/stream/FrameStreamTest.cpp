@@ -75,6 +75,19 @@ TEST(FrameStream, PassesOverJunkAndGaps) {
   for (const StreamPacket& packet : client.Packets()) EXPECT_EQ(packet[0], 0xFF);
 }
 
+TEST(FrameStream, FindsTheFewFramesOfAShortSound) {
+  const TemporaryFolder folder;
+  RunTool(kNoise + std::string("-b:a 128k -write_xing 0 -id3v2_version 0 ") + folder / "cbr.mp3");
+  const auto frames = PacketsOfFile(folder / "cbr.mp3");
+  for (const bool hasTag : {false, true}) {
+    Bytes file = frames[0];
+    file.insert(file.end(), frames[1].begin(), frames[1].end());
+    if (hasTag) file.insert(file.end(), {'T', 'A', 'G'});
+    if (hasTag) file.resize(file.size() + 125, ' ');
+    EXPECT_EQ(ParseInEveryWay(file).size(), 2u) << hasTag;
+  }
+}
+
 TEST(FrameStream, AnnouncesTagsToThoseWhoAsk) {
   const TemporaryFolder folder;
   RunTool(kNoise + std::string("-b:a 128k -write_xing 0 -id3v2_version 0 ") + folder / "cbr.mp3");

@@ -32,6 +32,8 @@ class StreamClient {
 
   AudioFileStreamID Stream() const { return mStream; }
   const std::vector<StreamPacket>& Packets() const { return mPackets; }
+  /// With what lay between the packets.
+  size_t NumberBytes() const { return mNumberBytes; }
   /// In the order of their announcement.
   const std::vector<UInt32>& Properties() const { return mProperties; }
   /// Called for each announcement.
@@ -67,6 +69,7 @@ class StreamClient {
                           AudioStreamPacketDescription* descriptions) {
     auto& client = *static_cast<StreamClient*>(self);
     const ByteSpan bytes(static_cast<const UInt8*>(data), numberBytes);
+    client.mNumberBytes += numberBytes;
     for (UInt32 i = 0; i < numberPackets; ++i) {
       const size_t constantSize = numberBytes / numberPackets;
       const ByteSpan packet = descriptions ? bytes.subspan(descriptions[i].startOffset, descriptions[i].dataByteSize)
@@ -78,6 +81,7 @@ class StreamClient {
 
   AudioFileStreamID mStream = nullptr;
   std::vector<StreamPacket> mPackets;
+  size_t mNumberBytes = 0;
   std::vector<UInt32> mProperties;
 };
 
