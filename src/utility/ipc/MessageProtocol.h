@@ -76,7 +76,7 @@ struct PortArgument {
     std::memcpy(&right, descriptor, sizeof right);
     return right.type == kDescriptor_Port && right.disposition == kPort_MoveSend;
   }
-  static mach_port_t Receive(const void* descriptor) { return LoadLittle<mach_port_t>(descriptor); }
+  static mach_port_t Receive(const void* descriptor) { return LoadNative<mach_port_t>(descriptor); }
   static mach_port_t View(const void* descriptor) { return Receive(descriptor); }
   static void EndView(const void* descriptor) { mach_port_mod_refs(Receive(descriptor), PortRight::kSend, -1); }
 };
@@ -166,7 +166,7 @@ class MessageLayout {
     const bool isComplex = message->bits & kMessage_Complex;
     if (isComplex != (kCarried > 0) || message->size < kHeadSize || message->size > kMostBytes) return false;
     if constexpr (kCarried > 0) {
-      if (LoadLittle<UInt32>(bytes + kDescriptorCountOffset) != kCarried) return false;
+      if (LoadNative<UInt32>(bytes + kDescriptorCountOffset) != kCarried) return false;
     }
     if constexpr (!kHasFields) {
       return message->size == kHeadSize;
