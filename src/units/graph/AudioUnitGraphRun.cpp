@@ -35,6 +35,7 @@ OSStatus AudioUnitGraph::Open() {
 
 OSStatus AudioUnitGraph::Close() {
   StopForGood();
+  if (Node* output = OutputNode()) output->Close();  // its last cycle may still pull the others
   for (const auto& node : mNodes) node->Close();
   mIsOpen = false;
   return kNoError;

@@ -386,6 +386,25 @@ TEST_F(GraphTest, TheRenderThreadDoesNotWait) {
 
 class GraphThreads : public GraphTest {};
 
+TEST_F(GraphThreads, ClosingWaitsForTheLastCycle) {
+  ASSERT_EQ(AUGraphRemoveNode(mGraph, mOutput), 0);
+  mOutput = Add(kOutput);  // behind the mixer that it pulls
+  ASSERT_EQ(AUGraphConnectNodeInput(mGraph, mMixer, 0, mOutput, 0), 0);
+  ASSERT_EQ(Feed(mMixer, 0, mOne), 0);
+  Play();
+  std::atomic<bool> isInCycle{false};
+  Notification slow{mGraph, [&] {
+                      isInCycle = true;
+                      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                      return 0;
+                    }};
+  ASSERT_EQ(slow.Add(), 0);
+  std::thread device([&] { EXPECT_THAT(Render(), Each(1)); });
+  while (!isInCycle) std::this_thread::yield();
+  EXPECT_EQ(AUGraphClose(mGraph), 0);
+  device.join();
+}
+
 TEST_F(GraphThreads, EditsMeetCycles) {
   ASSERT_EQ(Feed(mMixer, 0, mOne), 0);
   Play();
