@@ -22,8 +22,11 @@ AUBase::AUBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs, U
 }
 
 void AUBase::PreDestructor() {
-  const HvMutex::Locker lock(mLock);
-  DoCleanup();
+  {
+    const HvMutex::Locker lock(mLock);
+    DoCleanup();
+  }
+  mGate.WaitForPuller();
 }
 
 void AUBase::CreateElements() {

@@ -3,6 +3,8 @@
 #include <chrono>
 #include <thread>
 
+constinit RenderGate::Place RenderGate::sInProgress[kPlaces];
+
 bool RenderGate::IsInsideRender() const {
   for (const Pass* pass = sInnermost; pass; pass = pass->mOuter) {
     if (&pass->mGate == this) return true;
@@ -14,6 +16,12 @@ void RenderGate::WaitForRender() const {
   const UInt32 cycle = mCycle;
   if (cycle % 2 == 0 || IsInsideRender()) return;
   while (mCycle == cycle) std::this_thread::sleep_for(std::chrono::microseconds(50));
+}
+
+void RenderGate::WaitForPuller() const {
+  const UInt64 render = mThreadRender;
+  if (render == 0 || render >> 32 == CurrentThread()) return;
+  while (InProgress(render) == render) std::this_thread::sleep_for(std::chrono::microseconds(50));
 }
 
 void RenderGate::Retire(std::shared_ptr<const void> piece) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Sonorix/SonorixBase.h"
+#include "platform/threads/Thread.h"
 
 /// Lets other threads change an object that is being rendered. Renders never wait; the changing threads do.
 class RenderGate {
@@ -25,6 +26,8 @@ class RenderGate {
       if (cycle % 2 == 0 && gate.mCycle.compare_exchange_strong(cycle, cycle + 1)) {
         mIsOutermost = true;
         mOuter = std::exchange(sInnermost, this);
+        mThreadRender = mOuter ? mOuter->mThreadRender : BeginThreadRender();
+        gate.mThreadRender.store(mThreadRender, std::memory_order_relaxed);
         mEntry = gate.mPauses == 0 ? kOpen : kPaused;
       } else {
         mEntry = gate.IsInsideRender() ? kOpen : kBusy;
@@ -33,6 +36,7 @@ class RenderGate {
     ~Pass() {
       if (!mIsOutermost) return;
       sInnermost = mOuter;
+      if (!mOuter) InProgress(mThreadRender).store(0, std::memory_order_release);
       mGate.mCycle.store(mGate.mCycle.load(std::memory_order_relaxed) + 1, std::memory_order_release);
     }
     Pass(const Pass&) = delete;
@@ -47,6 +51,7 @@ class RenderGate {
     Entry mEntry;
     bool mIsOutermost = false;
     Pass* mOuter = nullptr;
+    UInt64 mThreadRender = 0;
   };
 
   /// While it lives, no render touches the object. Made inside a render, it is the render's own business.
@@ -69,14 +74,33 @@ class RenderGate {
   /// Returns when the render in progress has ended: what was exchanged before the call is no longer in use.
   /// Inside that render it returns at once.
   void WaitForRender() const;
+  /// Returns when whoever had this object rendered has ended its own render, too: until then it may be at work on the
+  /// object's buffers. Inside that render it returns at once.
+  void WaitForPuller() const;
   /// Frees something that new renders no longer find, as soon as none is left that may have found it.
   void Retire(std::shared_ptr<const void> piece);
 
  private:
+  /// Numbers a render that is not inside another one: the thread, then its renders.
+  static UInt64 BeginThreadRender() {
+    const UInt64 render = CurrentThread() << 32 | ++sRenders;
+    InProgress(render).store(render, std::memory_order_release);
+    return render;
+  }
+  /// Where the number stands while the render is in progress. Threads may share a place: then a wait may end early.
+  static std::atomic<UInt64>& InProgress(UInt64 render) { return sInProgress[(render >> 32) % kPlaces].render; }
+  static constexpr size_t kPlaces = 256;
+  struct alignas(64) Place {
+    std::atomic<UInt64> render{0};
+  };
+  static Place sInProgress[kPlaces];
+
   [[gnu::tls_model("initial-exec")]] static inline constinit thread_local Pass* sInnermost = nullptr;
+  [[gnu::tls_model("initial-exec")]] static inline constinit thread_local UInt32 sRenders = 0;
 
   std::atomic<UInt32> mCycle{0};  // odd during a render
   std::atomic<UInt32> mPauses{0};
+  std::atomic<UInt64> mThreadRender{0};  // in which this object was rendered last
 
   struct Retired {
     UInt32 cycle;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <thread>
 
 #include "support/Units.h"
@@ -123,7 +124,7 @@ TEST(AudioUnitThreads, AResetIsHeardAsSilence) {
   resets.join();
 }
 
-/// Lets another thread act when it has pulled its input but not used it yet.
+/// Lets others act when it has pulled its input but not used it yet.
 class Interrupted : public AUBase {
  public:
   explicit Interrupted(AudioComponentInstance instance) : AUBase(instance, 1, 1) {
@@ -131,7 +132,7 @@ class Interrupted : public AUBase {
   }
   OSStatus Render(UInt32& flags, const AudioTimeStamp& time, UInt32 frames) override {
     if (const OSStatus status = Input(0).PullInput(flags, time, 0, frames)) return status;
-    std::thread(sInterruption).join();
+    sInterruption();
     Input(0).Buffers().CopyContentsTo(Output(0).GetBufferList());
     return 0;
   }
@@ -156,13 +157,38 @@ TEST(AudioUnitThreads, BuffersOfAUnitOutliveItsChanges) {
   for (const auto& change : changes) {
     setChannels(2);
     ASSERT_EQ(AudioUnitInitialize(upstream), 0);
-    Interrupted::sInterruption = change;
+    Interrupted::sInterruption = [&] { std::thread(change).join(); };
     ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
     ASSERT_EQ(AudioUnitReset(upstream, kUnitScope_Global, 0), 0);
     Samples samples(2, 64);
     const AudioTimeStamp stamp = SampleTime(0);
     ASSERT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, 64, &samples.Prepare()), 0);
   }
+}
+
+TEST(AudioUnitThreads, AUnitStaysWhileItsBuffersAreInUse) {
+  const Unit unit = OpenUnit<Interrupted>(), effect = OpenUnit<Delay>();
+  std::optional<Unit> source = OpenUnit<Delay>();
+  Float32 one = 1;
+  ASSERT_EQ(source->Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{Fill, &one}, kUnitScope_Input), 0);
+  // The effect works in place and hands on what it was lent.
+  ASSERT_EQ(effect.Set(kUnitProperty_Connection, AudioUnitConnection{*source, 0, 0}, kUnitScope_Input), 0);
+  ASSERT_EQ(unit.Set(kUnitProperty_Connection, AudioUnitConnection{effect, 0, 0}, kUnitScope_Input), 0);
+  for (const AudioUnit initialized : {AudioUnit(*source), AudioUnit(effect), AudioUnit(unit)}) {
+    ASSERT_EQ(AudioUnitInitialize(initialized), 0);
+  }
+  std::thread removal;
+  Interrupted::sInterruption = [&] {
+    removal = std::thread([&] {
+      EXPECT_EQ(effect.Set(kUnitProperty_Connection, AudioUnitConnection{}, kUnitScope_Input), 0);
+      source.reset();
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  };
+  Samples samples(2, 64);
+  const AudioTimeStamp stamp = SampleTime(0);
+  EXPECT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, 64, &samples.Prepare()), 0);
+  removal.join();
 }
 
 /// A unit whose calls are serialized, and a source that asks the unit that it feeds.
