@@ -21,8 +21,7 @@ typedef enum QLTypeID {
   kQLType_Date = 7,
   kQLType_URL = 8,
   kQLType_Bundle = 9,
-  kQLType_RunLoop = 10,
-  kQLType_MachPort = 11
+  kQLType_RunLoop = 10
 } QLTypeID;
 
 /* Returns the object. */

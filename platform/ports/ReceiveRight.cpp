@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <mutex>
 #include <system_error>
 
 #include "platform/ports/Port.h"
@@ -55,7 +56,7 @@ int ReceiveRight::Connect() {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return -1;
   LearnSenders(ends[0]);
-  const std::lock_guard lock(mMutex);
+  const std::lock_guard lock(mLock);
   const auto connection = mConnections.try_emplace(++mLastNumber, ends[0]).first;
   if (!mClosed && Add(ends[0], connection->first, EPOLLIN)) return ends[1];
   mConnections.erase(connection);
@@ -64,14 +65,14 @@ int ReceiveRight::Connect() {
 }
 
 void ReceiveRight::Serve(std::unique_ptr<ServiceName> name) {
-  const std::lock_guard lock(mMutex);
+  const std::lock_guard lock(mLock);
   mName = std::move(name);
   LearnSenders(mName->ListeningSocket());
   Add(mName->ListeningSocket(), kListener, EPOLLIN);
 }
 
 std::unique_ptr<DeathWatch> ReceiveRight::Watch(int socket, mach_port_t name) {
-  const std::lock_guard lock(mMutex);
+  const std::lock_guard lock(mLock);
   const uint64_t number = ++mLastNumber;
   auto watch = std::make_unique<DeathWatch>(weak_from_this(), number, socket);
   mWatched.emplace(number, Watched{socket, name});
@@ -80,12 +81,12 @@ std::unique_ptr<DeathWatch> ReceiveRight::Watch(int socket, mach_port_t name) {
 }
 
 void ReceiveRight::Unwatch(uint64_t number, int socket) {
-  const std::lock_guard lock(mMutex);
+  const std::lock_guard lock(mLock);
   if (mWatched.erase(number) > 0) Remove(socket);
 }
 
 void ReceiveRight::PostNotice(mach_port_t deadName) {
-  const std::lock_guard lock(mMutex);
+  const std::lock_guard lock(mLock);
   mNotices.push_back(deadName);
   Call();
 }
@@ -98,7 +99,7 @@ int32_t ReceiveRight::Receive(Packet& packet, Arrival& arrival, int32_t timeout)
     epoll_event event;
     const int ready = epoll_wait(mEvents.Get(), &event, 1, left);
 
-    const std::lock_guard lock(mMutex);
+    const std::lock_guard lock(mLock);
     if (mClosed) return kReceive_PortDied;
     if (mAcceptAgain <= mach_absolute_time()) AcceptAgain();
     if (ready > 0 && ServeEvent(event.data.u64, packet, arrival)) return kPort_OK;
@@ -154,7 +155,7 @@ void ReceiveRight::AcceptAgain() {
 }
 
 void ReceiveRight::Close() {
-  const std::lock_guard lock(mMutex);
+  const std::lock_guard lock(mLock);
   mClosed = true;
   mAcceptAgain = UINT64_MAX;
   mNotices.clear();

@@ -3,11 +3,11 @@
 #include <atomic>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "platform/ports/Packet.h"
 #include "platform/threads/Descriptor.h"
+#include "platform/threads/SpinLock.h"
 
 class ReceiveRight;
 
@@ -85,7 +85,7 @@ class ReceiveRight : public std::enable_shared_from_this<ReceiveRight> {
   std::atomic<uint64_t> mAcceptAgain = UINT64_MAX;
   std::atomic<bool> mClosed = false;
 
-  std::mutex mMutex;
+  OSSpinLock mLock;
   uint64_t mLastNumber = 1;
   std::map<uint64_t, Descriptor> mConnections;
   std::map<uint64_t, Watched> mWatched;

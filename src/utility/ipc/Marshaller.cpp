@@ -24,7 +24,56 @@ bool ReadReference(ByteSpan value, QLTypeRef& outObject) {
   return true;
 }
 
+// The record has no gaps, so it travels as it is, without what may follow it.
+OSStatus DeserializeLayout(ByteSpan data, size_t, MarshalledValue& outValue) {
+  if (!IsWholeChannelLayout(data.data(), data.size())) return kMarshal_BadValue;
+  const auto descriptions = LoadNative<UInt32>(data.data() + offsetof(AudioChannelLayout, numberChannelDescriptions));
+  outValue.SetBytes(data.first(AudioChannelLayoutSize(descriptions)));
+  return kMarshal_OK;
+}
+
+OSStatus SerializeLayout(ByteSpan value, size_t, QLRef& outData) {
+  MarshalledValue layout;
+  const OSStatus status = DeserializeLayout(value, 0, layout);
+  return status == kMarshal_OK ? CopyData(layout.Bytes(), outData) : status;
+}
+
+OSStatus SerializeString(ByteSpan value, size_t, QLRef& outData) {
+  QLTypeRef string;
+  if (!ReadReference(value, string)) return kMarshal_BadValue;
+  HvSerializer data;
+  Marshaller::writeQLString(data, string);
+  outData = data.GetData();
+  return kMarshal_OK;
+}
+
+OSStatus DeserializeString(ByteSpan data, size_t, MarshalledValue& outValue) {
+  HvDeserializer fields(data.data(), data.size());
+  QLRef string;
+  if (!Marshaller::readQLString(fields, string)) return kMarshal_BadValue;
+  outValue.SetObject(std::move(string));
+  return kMarshal_OK;
+}
+
+OSStatus SerializePropertyList(ByteSpan value, size_t, QLRef& outData) {
+  QLTypeRef object;
+  if (!ReadReference(value, object)) return kMarshal_BadValue;
+  if (!object) return CopyData({}, outData);
+  outData = QLRef::Adopt(QLPropertyListCreateData(object, kQLPropertyList_XML, 0));
+  return outData ? kMarshal_OK : kMarshal_BadValue;
+}
+
+OSStatus DeserializePropertyList(ByteSpan data, size_t, MarshalledValue& outValue) {
+  const QLRef bytes = QLRef::Adopt(QLDataCreateWithBytesNoCopy(data.data(), data.size()));
+  outValue.SetObject(QLRef::Adopt(QLPropertyListCreateWithData(bytes, 0, nullptr)));
+  return kMarshal_OK;
+}
+
 }  // namespace
+
+constexpr Marshaller kChannelLayoutMarshaller{SerializeLayout, DeserializeLayout};
+constexpr Marshaller kStringMarshaller{SerializeString, DeserializeString};
+constexpr Marshaller kPropertyListMarshaller{SerializePropertyList, DeserializePropertyList};
 
 void MarshalledValue::SetObject(QLRef object) {
   const QLTypeRef reference = object;
@@ -64,65 +113,20 @@ bool Marshaller::readQLString(HvDeserializer& data, QLRef& outString) {
   return true;
 }
 
-OSStatus SingleMarshaller::Serialize(ByteSpan value, QLRef& outData) const {
-  return value.size() == mSize ? CopyData(value, outData) : kMarshal_BadValue;
+OSStatus Marshaller::SerializeSingle(ByteSpan value, size_t size, QLRef& outData) {
+  return value.size() == size ? CopyData(value, outData) : kMarshal_BadValue;
 }
 
-OSStatus SingleMarshaller::Deserialize(ByteSpan data, MarshalledValue& outValue) const {
-  if (data.size() < mSize) return kMarshal_BadValue;
-  outValue.SetBytes(data.first(mSize));
+OSStatus Marshaller::DeserializeSingle(ByteSpan data, size_t size, MarshalledValue& outValue) {
+  if (data.size() < size) return kMarshal_BadValue;
+  outValue.SetBytes(data.first(size));
   return kMarshal_OK;
 }
 
-OSStatus ArrayMarshaller::Serialize(ByteSpan value, QLRef& outData) const { return CopyData(value, outData); }
+OSStatus Marshaller::SerializeArray(ByteSpan value, size_t, QLRef& outData) { return CopyData(value, outData); }
 
-OSStatus ArrayMarshaller::Deserialize(ByteSpan data, MarshalledValue& outValue) const {
-  outValue.SetBytes(data.first(data.size() - data.size() % mElementSize));
-  return kMarshal_OK;
-}
-
-// The record has no gaps, so it travels as it is, without what may follow it.
-OSStatus ChannelLayoutMarshaller::Serialize(ByteSpan value, QLRef& outData) const {
-  MarshalledValue layout;
-  const OSStatus status = Deserialize(value, layout);
-  return status == kMarshal_OK ? CopyData(layout.Bytes(), outData) : status;
-}
-
-OSStatus ChannelLayoutMarshaller::Deserialize(ByteSpan data, MarshalledValue& outValue) const {
-  if (!IsWholeChannelLayout(data.data(), data.size())) return kMarshal_BadValue;
-  const auto descriptions = LoadNative<UInt32>(data.data() + offsetof(AudioChannelLayout, numberChannelDescriptions));
-  outValue.SetBytes(data.first(AudioChannelLayoutSize(descriptions)));
-  return kMarshal_OK;
-}
-
-OSStatus StringMarshaller::Serialize(ByteSpan value, QLRef& outData) const {
-  QLTypeRef string;
-  if (!ReadReference(value, string)) return kMarshal_BadValue;
-  HvSerializer data;
-  writeQLString(data, string);
-  outData = data.GetData();
-  return kMarshal_OK;
-}
-
-OSStatus StringMarshaller::Deserialize(ByteSpan data, MarshalledValue& outValue) const {
-  HvDeserializer fields(data.data(), data.size());
-  QLRef string;
-  if (!readQLString(fields, string)) return kMarshal_BadValue;
-  outValue.SetObject(std::move(string));
-  return kMarshal_OK;
-}
-
-OSStatus PropertyListMarshaller::Serialize(ByteSpan value, QLRef& outData) const {
-  QLTypeRef object;
-  if (!ReadReference(value, object)) return kMarshal_BadValue;
-  if (!object) return CopyData({}, outData);
-  outData = QLRef::Adopt(QLPropertyListCreateData(object, kQLPropertyList_XML, 0));
-  return outData ? kMarshal_OK : kMarshal_BadValue;
-}
-
-OSStatus PropertyListMarshaller::Deserialize(ByteSpan data, MarshalledValue& outValue) const {
-  const QLRef bytes = QLRef::Adopt(QLDataCreateWithBytesNoCopy(data.data(), data.size()));
-  outValue.SetObject(QLRef::Adopt(QLPropertyListCreateWithData(bytes, 0, nullptr)));
+OSStatus Marshaller::DeserializeArray(ByteSpan data, size_t elementSize, MarshalledValue& outValue) {
+  outValue.SetBytes(data.first(data.size() - data.size() % elementSize));
   return kMarshal_OK;
 }
 

@@ -29,72 +29,49 @@ class MarshalledValue {
   std::vector<QLRef> mObjects;
 };
 
-/// How one kind of property value travels between processes.
+/// How one kind of property value travels between processes: both directions, and the size that they work in.
 class Marshaller {
  public:
+  using Serializer = OSStatus (*)(ByteSpan value, size_t unit, QLRef& outData);
+  using Deserializer = OSStatus (*)(ByteSpan data, size_t unit, MarshalledValue& outValue);
+
+  constexpr Marshaller(Serializer serialize, Deserializer deserialize, size_t unit = 1)
+      : mSerialize(serialize), mDeserialize(deserialize), mUnit(unit) {}
+
+  /// A value of a fixed size.
+  static constexpr Marshaller Single(size_t size) { return {SerializeSingle, DeserializeSingle, size}; }
+  /// Any number of elements of one size.
+  static constexpr Marshaller Array(size_t elementSize) { return {SerializeArray, DeserializeArray, elementSize}; }
+
   /// The value's bytes, as a property call has them, become data to send.
-  virtual OSStatus Serialize(ByteSpan value, QLRef& outData) const = 0;
-  virtual OSStatus Deserialize(ByteSpan data, MarshalledValue& outValue) const = 0;
+  OSStatus Serialize(ByteSpan value, QLRef& outData) const { return mSerialize(value, mUnit, outData); }
+  OSStatus Deserialize(ByteSpan data, MarshalledValue& outValue) const { return mDeserialize(data, mUnit, outValue); }
 
   /// Strings are their number of UTF-16 units and the units; a null string is the number 0xFFFFFFFF.
   static void writeQLString(HvSerializer& data, QLStringRef string);
   /// False when the data ends too soon.
   static bool readQLString(HvDeserializer& data, QLRef& outString);
 
- protected:
-  ~Marshaller() = default;
-};
-
-/// A value of a fixed size.
-class SingleMarshaller final : public Marshaller {
- public:
-  explicit constexpr SingleMarshaller(size_t size) : mSize(size) {}
-  OSStatus Serialize(ByteSpan value, QLRef& outData) const override;
-  OSStatus Deserialize(ByteSpan data, MarshalledValue& outValue) const override;
-
  private:
-  const size_t mSize;
-};
+  static OSStatus SerializeSingle(ByteSpan value, size_t size, QLRef& outData);
+  static OSStatus DeserializeSingle(ByteSpan data, size_t size, MarshalledValue& outValue);
+  static OSStatus SerializeArray(ByteSpan value, size_t elementSize, QLRef& outData);
+  static OSStatus DeserializeArray(ByteSpan data, size_t elementSize, MarshalledValue& outValue);
 
-/// Any number of elements of one size.
-class ArrayMarshaller final : public Marshaller {
- public:
-  explicit constexpr ArrayMarshaller(size_t elementSize) : mElementSize(elementSize) {}
-  OSStatus Serialize(ByteSpan value, QLRef& outData) const override;
-  OSStatus Deserialize(ByteSpan data, MarshalledValue& outValue) const override;
-
- private:
-  const size_t mElementSize;
-};
-
-class ChannelLayoutMarshaller final : public Marshaller {
- public:
-  OSStatus Serialize(ByteSpan value, QLRef& outData) const override;
-  OSStatus Deserialize(ByteSpan data, MarshalledValue& outValue) const override;
-};
-
-/// A reference to a string.
-class StringMarshaller final : public Marshaller {
- public:
-  OSStatus Serialize(ByteSpan value, QLRef& outData) const override;
-  OSStatus Deserialize(ByteSpan data, MarshalledValue& outValue) const override;
-};
-
-/// A reference to a property list, which travels as XML.
-class PropertyListMarshaller final : public Marshaller {
- public:
-  OSStatus Serialize(ByteSpan value, QLRef& outData) const override;
-  OSStatus Deserialize(ByteSpan data, MarshalledValue& outValue) const override;
+  const Serializer mSerialize;
+  const Deserializer mDeserialize;
+  const size_t mUnit;
 };
 
 /// The kinds that all families of properties use.
-inline constexpr SingleMarshaller kUInt32Marshaller{sizeof(UInt32)};
-inline constexpr SingleMarshaller kFloat64Marshaller{sizeof(Float64)};
-inline constexpr SingleMarshaller kStreamDescriptionMarshaller{sizeof(AudioStreamBasicDescription)};
-inline constexpr ArrayMarshaller kUInt32ArrayMarshaller{sizeof(UInt32)};
-inline constexpr ChannelLayoutMarshaller kChannelLayoutMarshaller;
-inline constexpr StringMarshaller kStringMarshaller;
-inline constexpr PropertyListMarshaller kPropertyListMarshaller;
+inline constexpr Marshaller kUInt32Marshaller = Marshaller::Single(sizeof(UInt32));
+inline constexpr Marshaller kFloat64Marshaller = Marshaller::Single(sizeof(Float64));
+inline constexpr Marshaller kStreamDescriptionMarshaller = Marshaller::Single(sizeof(AudioStreamBasicDescription));
+inline constexpr Marshaller kUInt32ArrayMarshaller = Marshaller::Array(sizeof(UInt32));
+extern const Marshaller kChannelLayoutMarshaller;
+/// References to objects. Property lists travel as XML.
+extern const Marshaller kStringMarshaller;
+extern const Marshaller kPropertyListMarshaller;
 
 /// The properties of one kind, in the table of a family.
 struct MarshallerRow {

@@ -8,15 +8,15 @@ constexpr size_t kLevelMeterStateSize = 2 * sizeof(Float32);
 constexpr size_t kFarEndVersionInfoSize = 132;
 constexpr UInt32 kVoiceProperty_FarEndVersionInfo = 0x8006;
 
-constexpr ArrayMarshaller kBytes{1};
-constexpr ArrayMarshaller kFormatList{sizeof(AudioFormatListItem)};
-constexpr ArrayMarshaller kLevelMeterStates{kLevelMeterStateSize};
-constexpr ArrayMarshaller kRanges{sizeof(AudioValueRange)};
-constexpr ArrayMarshaller kFloat32s{sizeof(Float32)};
-constexpr SingleMarshaller kPrimeInfo{sizeof(AudioConverterPrimeInfo)};
-constexpr SingleMarshaller kRange{sizeof(AudioValueRange)};
-constexpr SingleMarshaller kFarEndVersionInfo{kFarEndVersionInfoSize};
-constexpr SingleMarshaller kSInt64{sizeof(SInt64)};
+constexpr Marshaller kBytes = Marshaller::Array(1);
+constexpr Marshaller kFormatList = Marshaller::Array(sizeof(AudioFormatListItem));
+constexpr Marshaller kLevelMeterStates = Marshaller::Array(kLevelMeterStateSize);
+constexpr Marshaller kRanges = Marshaller::Array(sizeof(AudioValueRange));
+constexpr Marshaller kFloat32s = Marshaller::Array(sizeof(Float32));
+constexpr Marshaller kPrimeInfo = Marshaller::Single(sizeof(AudioConverterPrimeInfo));
+constexpr Marshaller kRange = Marshaller::Single(sizeof(AudioValueRange));
+constexpr Marshaller kFarEndVersionInfo = Marshaller::Single(kFarEndVersionInfoSize);
+constexpr Marshaller kSInt64 = Marshaller::Single(sizeof(SInt64));
 
 constexpr MarshallerRow kRows[] = {
     {kStreamDescriptionMarshaller, {FourCC("acid"), FourCC("acod"), FourCC("aqft"), FourCC("ifmt"), FourCC("ofmt")}},

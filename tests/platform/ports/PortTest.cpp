@@ -403,7 +403,7 @@ PEER(ForkingServer) {
     const mach_port_t server = LookUp();
     std::cout << (isFresh && EchoedValue(server, 0) == getpid() ? "child works" : "child fails") << std::endl;
     std::cin.get();  // until the test ends
-    return 0;
+    _exit(0);
   }
   ServeEcho(port);
   return 0;

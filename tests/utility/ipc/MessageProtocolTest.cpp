@@ -14,7 +14,9 @@
 #include "platform/runloop/RunLoop.h"
 #include "support/Files.h"
 #include "support/Peer.h"
+#include "support/RealTime.h"
 #include "utility/ipc/GenericRunLoopThread.h"
+#include "utility/ipc/MSHRunLoopSource.h"
 #include "utility/ipc/XMachServer.h"
 #include "utility/ipc/XRemoteMachServer.h"
 
@@ -65,7 +67,7 @@ struct Merge : TwoWay<704> {
     using Arrays = Variable<&In::bytes, &In::numbers>;
   };
   struct Out {
-    VariableArray<Float32, 40> merged;
+    VariableArray<Float32, 3000> merged;
     using Arrays = Variable<&Out::merged>;
   };
 };
@@ -355,6 +357,60 @@ TEST_F(Protocol, WrongMessagesGetTheirStatusAndCostTheServerNothing) {
   EXPECT_LT(peer.Memory(), memory + 4'000'000);
   QueryServer::Out out{};
   EXPECT_EQ(SendRequest<QueryServer>(server, out), kNoError);
+}
+
+TEST_F(Protocol, TimeOutsAreReportedToTheHost) {
+  gMediaServerTimeout = -1;
+  EXPECT_EQ(CheckRPCTimeout(kSend_TimedOut, "test", 0), kSend_TimedOut);
+  EXPECT_EQ(gMediaServerTimeout, -1);  // there is no host
+
+  mach_port_t admin;
+  ASSERT_EQ(bootstrap_check_in("quorvel.drevon.admin", &admin), kPort_OK);
+  std::thread host([&] {
+    UInt8 buffer[128];
+    EXPECT_EQ(mach_msg(buffer, {.receiveFrom = admin, .receiveSize = sizeof buffer}), kPort_OK);
+    const auto request = LoadNative<MessageHeader>(buffer);
+    EXPECT_EQ(request.identifier, 2022);
+    EXPECT_EQ(request.size, 24u);
+    mach_msg_destroy(buffer);
+  });
+  EXPECT_EQ(CheckRPCTimeout(kReceive_TimedOut, "test", 0), kReceive_TimedOut);
+  host.join();
+  EXPECT_EQ(gMediaServerTimeout, 9000);
+  mach_port_mod_refs(admin, PortRight::kReceive, -1);
+}
+
+TEST_F(Protocol, SourceOwnsThePortThatItMade) {
+  auto source = MSHCreateMIGServerSource(0, kProtocol);
+  ASSERT_TRUE(source);
+  const mach_port_t port = MSHGetMachPortFromSource(*source);
+  EXPECT_TRUE(IsPortAlive(port));
+  EXPECT_EQ(MSHGetMachPortFromSource(SignalledSource([] {})), kNoPort);
+  source.reset();
+  EXPECT_FALSE(IsPortAlive(port));
+  EXPECT_EQ(mach_port_mod_refs(port, PortRight::kSend, -1), kPort_UnknownName);
+}
+
+TEST_F(Protocol, AudioThreadsExchangeSmallMessages) {
+  XMachReceivePort port;
+  ASSERT_EQ(port.CreateMachPort(), kNoError);
+  constexpr int kCycles = 300;
+  const auto cycles = [](auto&& cycle) {
+    for (int i = 0; i < 3; ++i) cycle();
+    const RealTime realTime;
+    for (int i = 0; i < kCycles; ++i) cycle();
+  };
+  std::thread server([&] {
+    cycles([&] {
+      alignas(8) UInt8 buffer[256];
+      mach_msg(buffer, {.receiveFrom = port.GetMachPort(), .receiveSize = sizeof buffer, .withSender = true});
+      MSHMIGDispatchMessage(reinterpret_cast<MessageHeader*>(buffer), kProtocol);
+    });
+  });
+  Divide::Out out{};
+  cycles([&] { SendRequest<Divide>({port.GetMachPort(), 1000}, {.dividend = 7, .divisor = 2}, out); });
+  server.join();
+  EXPECT_EQ(out.quotient, 3.5);
 }
 
 using ProtocolThreads = Protocol;
