@@ -3,6 +3,13 @@
 #include <chrono>
 #include <thread>
 
+template <class T>
+static void WaitForChange(const std::atomic<T>& value, T from, bool forEver = false) {
+  using Clock = std::chrono::steady_clock;
+  const auto end = Clock::now() + std::chrono::milliseconds(500);
+  while (value == from && (forEver || Clock::now() < end)) std::this_thread::sleep_for(std::chrono::microseconds(50));
+}
+
 constinit RenderGate::Place RenderGate::sInProgress[kPlaces];
 
 bool RenderGate::IsInsideRender() const {
@@ -12,16 +19,16 @@ bool RenderGate::IsInsideRender() const {
   return false;
 }
 
-void RenderGate::WaitForRender() const {
+void RenderGate::WaitForRender(bool forEver) const {
   const UInt32 cycle = mCycle;
   if (cycle % 2 == 0 || IsInsideRender()) return;
-  while (mCycle == cycle) std::this_thread::sleep_for(std::chrono::microseconds(50));
+  WaitForChange(mCycle, cycle, forEver);
 }
 
 void RenderGate::WaitForPuller() const {
   const UInt64 render = mThreadRender;
   if (render == 0 || render >> 32 == CurrentThread()) return;
-  while (InProgress(render) == render) std::this_thread::sleep_for(std::chrono::microseconds(50));
+  WaitForChange(InProgress(render), render);
 }
 
 void RenderGate::Retire(std::shared_ptr<const void> piece) {

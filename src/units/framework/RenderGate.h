@@ -59,7 +59,7 @@ class RenderGate {
    public:
     explicit Pause(RenderGate& gate) : mGate(gate) {
       ++gate.mPauses;
-      gate.WaitForRender();
+      gate.WaitForRender(true);
     }
     ~Pause() { --mGate.mPauses; }
     Pause(const Pause&) = delete;
@@ -71,16 +71,20 @@ class RenderGate {
 
   /// Whether this thread is rendering the object.
   bool IsInsideRender() const;
+  // Both calls return at once inside the render that they wait for. They give up after half a second: the render may
+  // itself be waiting, in an application's callback, for a lock that the calling thread holds.
+
   /// Returns when the render in progress has ended: what was exchanged before the call is no longer in use.
-  /// Inside that render it returns at once.
-  void WaitForRender() const;
+  void WaitForRender() const { WaitForRender(false); }
   /// Returns when whoever had this object rendered has ended its own render, too: until then it may be at work on the
-  /// object's buffers. Inside that render it returns at once.
+  /// object's buffers.
   void WaitForPuller() const;
   /// Frees something that new renders no longer find, as soon as none is left that may have found it.
   void Retire(std::shared_ptr<const void> piece);
 
  private:
+  void WaitForRender(bool forEver) const;
+
   /// Numbers a render that is not inside another one: the thread, then its renders.
   static UInt64 BeginThreadRender() {
     const UInt64 render = CurrentThread() << 32 | ++sRenders;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <thread>
 
@@ -189,6 +190,28 @@ TEST(AudioUnitThreads, AUnitStaysWhileItsBuffersAreInUse) {
   const AudioTimeStamp stamp = SampleTime(0);
   EXPECT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, 64, &samples.Prepare()), 0);
   removal.join();
+}
+
+TEST(AudioUnitThreads, ASourceMayWaitForWhoeverTakesAnotherAway) {
+  const Unit unit = OpenUnit<Delay>();
+  struct {
+    std::mutex lock;
+    std::atomic<bool> isCalled{false};
+  } application;
+  constexpr AURenderCallback locking = [](void* client, UInt32*, const AudioTimeStamp*, UInt32, UInt32,
+                                          AudioBufferList*) -> OSStatus {
+    auto& [lock, isCalled] = *static_cast<decltype(application)*>(client);
+    isCalled = true;
+    const std::lock_guard guard(lock);
+    return 0;
+  };
+  ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{locking, &application}, kUnitScope_Input), 0);
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  std::unique_lock lock(application.lock);
+  const Player player(unit);
+  while (!application.isCalled) std::this_thread::yield();
+  EXPECT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{}, kUnitScope_Input), 0);
+  lock.unlock();
 }
 
 /// A unit whose calls are serialized, and a source that asks the unit that it feeds.
