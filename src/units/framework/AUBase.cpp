@@ -265,11 +265,11 @@ void AUBase::AddParameters(AUElement& element, UInt32 scope) {
   for (const auto& table : mParameterTables) {
     for (const AUParameterRow& row : table) {
       if (row.scope != scope) continue;
-      element.SetParameter(row.id, row.defaultValue, true);
+      element.AddParameter(row.id, row.defaultValue);
       isIndexed = isIndexed && row.id == count++;
     }
   }
-  if (isIndexed && count > 0) element.UseIndexedParameters(count);
+  if (isIndexed && count > 0) element.TakeNoOtherParameters();
 }
 
 Float32 AUBase::GetParameter(UInt32 id, UInt32 scope, UInt32 element) {

@@ -14,9 +14,8 @@ constexpr UInt32 kMaximumParameters = 4096;
 
 AUElement::Parameter* AUElement::Find(UInt32 id) const {
   const UInt32 count = mParameters.Count();
-  // Indexed parameters lie at their IDs, and so do most others.
+  // Most units count them from 0, and then they lie at their IDs.
   if (id < count && mParameters[id].id == id) return &mParameters[id];
-  if (mIsIndexed) return nullptr;
   for (UInt32 i = 0; i < count; ++i) {
     if (mParameters[i].id == id) return &mParameters[i];
   }
@@ -35,7 +34,7 @@ Float32 AUElement::GetEndValue(UInt32 id) const { return Get(id).endValue; }
 
 void AUElement::SetRamp(UInt32 id, Float32 value, Float32 endValue, bool addWhenInitialized) {
   Parameter* parameter = Find(id);
-  if (!parameter && mIsIndexed) throw OSStatus{kUnitError_InvalidParameter};
+  if (!parameter && mHasAllParameters) throw OSStatus{kUnitError_InvalidParameter};
   if (!parameter) {
     if (mUnit.IsInitialized() && !addWhenInitialized) return;
     const std::lock_guard lock(mAddLock);
@@ -47,14 +46,9 @@ void AUElement::SetRamp(UInt32 id, Float32 value, Float32 endValue, bool addWhen
   mUnit.ParametersChanged();
 }
 
-void AUElement::UseIndexedParameters(UInt32 count) {
+void AUElement::AddParameter(UInt32 id, Float32 value) {
   const std::lock_guard lock(mAddLock);
-  while (mParameters.Count() > count) mParameters.RemoveLast();
-  for (UInt32 id = 0; id < mParameters.Count(); ++id) {
-    if (mParameters[id].id != id) mParameters[id] = {id, {}};
-  }
-  while (mParameters.Count() < count) mParameters.Append({mParameters.Count(), {}});
-  mIsIndexed = true;
+  if (!Find(id)) mParameters.Append({id, {value, value}});
 }
 
 std::vector<UInt32> AUElement::GetParameterList() const {

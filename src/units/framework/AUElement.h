@@ -27,13 +27,15 @@ class AUElement {
 
   /// The parameters that are listed, in ascending order.
   virtual std::vector<UInt32> GetParameterList() const;
-  /// From now on the parameters are exactly those from 0 to count - 1.
-  void UseIndexedParameters(UInt32 count);
+  /// For the parameters that the unit's tables name. One that the element has already keeps its value.
+  void AddParameter(UInt32 id, Float32 value);
+  /// From now on unknown parameters are refused.
+  void TakeNoOtherParameters() { mHasAllParameters = true; }
 
   Float32 GetParameter(UInt32 id) const;
   /// Where a ramp takes the parameter by the end of the slice; the value itself without a ramp.
   Float32 GetEndValue(UInt32 id) const;
-  /// An unknown parameter is added, except to an initialized unit, where it is ignored unless asked for.
+  /// An unknown parameter is added, if any may be, except to an initialized unit, where it is ignored unless asked for.
   void SetParameter(UInt32 id, Float32 value, bool addWhenInitialized = false) {
     SetRamp(id, value, value, addWhenInitialized);
   }
@@ -73,7 +75,7 @@ class AUElement {
   Range Get(UInt32 id) const;
 
   GrowingList<Parameter> mParameters;
-  bool mIsIndexed = false;
+  bool mHasAllParameters = false;
   std::mutex mAddLock;
   QLRef mName;
 };

@@ -66,6 +66,23 @@ class Medley : public AUBase {
   }
 };
 
+/// One more table of parameters than its base, and inputs that start louder than the table says.
+class LoudMedley : public Medley {
+ public:
+  static constexpr AUParameterRow kMore[] = {{0, "master gain", kParameterUnit_LinearGain, 0, 1, 1}};
+  static constexpr AUParameterRow kEvenMore[] = {{1, "pause", kParameterUnit_Seconds, 0, 9, 2}};
+
+  explicit LoudMedley(AudioComponentInstance instance) : Medley(instance) {
+    UseParameters(kMore);
+    UseParameters(kEvenMore);
+  }
+  std::unique_ptr<AUElement> CreateElement(UInt32 scope, UInt32 element) override {
+    std::unique_ptr<AUElement> created = Medley::CreateElement(scope, element);
+    if (scope == kUnitScope_Input) created->AddParameter(0, 1);
+    return created;
+  }
+};
+
 OSStatus RenderAt(AudioUnit unit, Float64 time, UInt32 bus, UInt32 frames, AudioBufferList& data) {
   const AudioTimeStamp stamp = SampleTime(time);
   return AudioUnitRender(unit, nullptr, &stamp, bus, frames, &data);
@@ -138,6 +155,15 @@ TEST(AudioUnit, BusesAddedWhileItPlaysAreWholeOnes) {
 
   ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_ElementCount, 2, kUnitScope_Input), 0);
   EXPECT_EQ(unit.Get<UInt32>(kUnitProperty_ElementCount, kUnitScope_Input), 4);
+}
+
+TEST(AudioUnit, ParametersComeFromAllTables) {
+  const Unit unit = OpenUnit<LoudMedley>();
+  EXPECT_EQ(unit.Parameter(0), 1);
+  EXPECT_EQ(unit.Parameter(1), 2);
+  EXPECT_EQ(AudioUnitSetParameter(unit, 2, kUnitScope_Global, 0, 0, 0), kUnitError_InvalidParameter);
+  EXPECT_EQ(unit.Parameter(0, kUnitScope_Input), 1);
+  EXPECT_EQ(unit.Get<AudioUnitParameterInfo>(kUnitProperty_ParameterInfo, kUnitScope_Input).defaultValue, 0.5);
 }
 
 struct Log {
