@@ -7,7 +7,7 @@ namespace {
 
 std::string MakeMP3(const TemporaryFolder& folder, const std::string& options, const std::string& seconds = "3.4") {
   const std::string path = folder / "a.mp3";
-  RunTool("sox -n -r 44100 -c 2 " + folder / "a.wav" + " synth " + seconds + " pinknoise vol 0.5 && lame --quiet " +
+  RunTool("sox -R -n -r 44100 -c 2 " + folder / "a.wav" + " synth " + seconds + " pinknoise vol 0.5 && lame --quiet " +
           options + " " + folder / "a.wav" + " " + path);
   return path;
 }
