@@ -87,7 +87,7 @@ PortStatus bootstrap_check_in(const char* service, mach_port_t* outPort) {
   *outPort = kNoPort;
   const int directory = OpenRuntimeDirectory();
   if (directory < 0) return kService_NoDirectory;
-  try {
+  return CatchPortStatus([&] {
     auto socket = std::make_unique<ServiceSocket>(directory, service);
     const PortStatus status = socket->Listen();
     if (status != kPort_OK) return status;
@@ -95,21 +95,21 @@ PortStatus bootstrap_check_in(const char* service, mach_port_t* outPort) {
     right->Serve(std::move(socket));
     *outPort = PortSpace::Get().AddReceive(std::move(right));
     return kPort_OK;
-  } catch (const std::exception&) {
-    return kPort_NoResources;
-  }
+  });
 }
 
 PortStatus bootstrap_look_up(const char* service, mach_port_t* outPort) {
   *outPort = kNoPort;
-  auto& known = PerProcess<KnownServices>();
-  const std::lock_guard lock(known.mutex);
-  const auto found = known.ports.find(service);
-  if (found != known.ports.end() && PortSpace::Get().RetainAlive(found->second)) {
-    *outPort = found->second;
-    return kPort_OK;
-  }
-  const PortStatus status = Connect(service, outPort);
-  if (status == kPort_OK) known.ports.insert_or_assign(service, *outPort);
-  return status;
+  return CatchPortStatus([&] {
+    auto& known = PerProcess<KnownServices>();
+    const std::lock_guard lock(known.mutex);
+    const auto found = known.ports.find(service);
+    if (found != known.ports.end() && PortSpace::Get().RetainAlive(found->second)) {
+      *outPort = found->second;
+      return kPort_OK;
+    }
+    const PortStatus status = Connect(service, outPort);
+    if (status == kPort_OK) known.ports.insert_or_assign(service, *outPort);
+    return status;
+  });
 }

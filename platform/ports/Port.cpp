@@ -377,16 +377,16 @@ PortStatus Receive(void* buffer, const MessageTransfer& transfer) {
 }  // namespace
 
 PortStatus mach_port_allocate(mach_port_t* outPort) {
-  try {
+  *outPort = kNoPort;
+  return CatchPortStatus([&] {
     *outPort = PortSpace::Get().AddReceive(std::make_shared<ReceiveRight>());
     return kPort_OK;
-  } catch (const std::exception&) {
-    *outPort = kNoPort;
-    return kPort_NoResources;
-  }
+  });
 }
 
-PortStatus mach_port_insert_right(mach_port_t port) { return PortSpace::Get().MakeSend(port); }
+PortStatus mach_port_insert_right(mach_port_t port) {
+  return CatchPortStatus([&] { return PortSpace::Get().MakeSend(port); });
+}
 
 PortStatus mach_port_mod_refs(mach_port_t port, PortRight right, int change) {
   if (right == PortRight::kSend) return PortSpace::Get().ChangeSendReferences(port, change);
@@ -413,7 +413,7 @@ bool IsPortAlive(mach_port_t port) {
 }
 
 PortStatus RequestDeadNameNotice(mach_port_t port, mach_port_t notifyPort) {
-  return PortSpace::Get().RequestNotice(port, notifyPort);
+  return CatchPortStatus([&] { return PortSpace::Get().RequestNotice(port, notifyPort); });
 }
 
 mach_port_t mig_get_reply_port() {
@@ -429,19 +429,21 @@ void mig_dealloc_reply_port(mach_port_t port) {
 }
 
 PortStatus mach_msg(void* message, const MessageTransfer& transfer) {
-  auto* header = static_cast<MessageHeader*>(message);
-  if (transfer.send) {
-    const uint32_t local = header->bits >> 8 & 0xFF;
-    if (local == kPort_MakeSendOnce) {
-      const bool isReplyPort = header->local != kNoPort && header->local == tReplyPort;
-      if (!isReplyPort || transfer.receiveFrom != header->local) return kSend_InvalidReplyPort;
-      return Call(header, transfer);
+  return CatchPortStatus([&] {
+    auto* header = static_cast<MessageHeader*>(message);
+    if (transfer.send) {
+      const uint32_t local = header->bits >> 8 & 0xFF;
+      if (local == kPort_MakeSendOnce) {
+        const bool isReplyPort = header->local != kNoPort && header->local == tReplyPort;
+        if (!isReplyPort || transfer.receiveFrom != header->local) return kSend_InvalidReplyPort;
+        return Call(header, transfer);
+      }
+      if (local != 0) return kSend_InvalidHeader;
+      const PortStatus status = Send(header, -1, transfer.sendTimeout);
+      if (status != kPort_OK) return status;
     }
-    if (local != 0) return kSend_InvalidHeader;
-    const PortStatus status = Send(header, -1, transfer.sendTimeout);
-    if (status != kPort_OK) return status;
-  }
-  return transfer.receiveFrom == kNoPort ? kPort_OK : Receive(message, transfer);
+    return transfer.receiveFrom == kNoPort ? kPort_OK : Receive(message, transfer);
+  });
 }
 
 void mach_msg_destroy(void* message) {

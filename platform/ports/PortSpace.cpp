@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <mutex>
 #include <system_error>
 
@@ -17,7 +18,9 @@ constexpr size_t kMostSpareEntries = 64;
 uint64_t SendRight::IdentityOf(int socket) {
   uint64_t identity = 0;
   socklen_t size = sizeof identity;
-  getsockopt(socket, SOL_SOCKET, SO_COOKIE, &identity, &size);
+  if (getsockopt(socket, SOL_SOCKET, SO_COOKIE, &identity, &size) != 0) {
+    throw std::system_error(errno, std::generic_category(), "socket");
+  }
   return identity;
 }
 
@@ -170,16 +173,12 @@ PortStatus PortSpace::RequestNotice(mach_port_t port, mach_port_t notifyPort) {
     if (!entry || entry->references == 0 || entry->reply) return kPort_UnknownName;
     right = entry->send;
   }
-  try {
-    if (right) {
-      right->SetWatch(*notify, port);
-    } else {
-      notify->PostNotice(port);
-    }
-    return kPort_OK;
-  } catch (const std::system_error&) {
-    return kPort_NoResources;
+  if (right) {
+    right->SetWatch(*notify, port);
+  } else {
+    notify->PostNotice(port);
   }
+  return kPort_OK;
 }
 
 bool PortSpace::TurnIntoDeadName(mach_port_t port) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -9,6 +10,16 @@
 #include "platform/ports/Port.h"
 #include "platform/ports/ReceiveRight.h"
 #include "platform/threads/SpinLock.h"
+
+/// Runs the body of a port function: what the system refuses becomes a status.
+template <class Body>
+PortStatus CatchPortStatus(Body&& body) noexcept {
+  try {
+    return body();
+  } catch (const std::exception&) {
+    return kPort_NoResources;
+  }
+}
 
 /// The sending end of a connection. Whoever else holds the same end knows it as the same port.
 class SendRight {

@@ -22,9 +22,17 @@ constexpr uint64_t kAcceptPause = 100'000'000;
 /// One sender of useless packets cannot hold up a thread that does not want to wait.
 constexpr int kMostEventsWithoutWaiting = 64;
 
+[[noreturn]] void ThrowError(const char* operation) {
+  throw std::system_error(errno, std::generic_category(), operation);
+}
+
 /// Always readable. In a set, it calls the threads that wait for it.
 struct Bell {
   const Descriptor descriptor{eventfd(1, EFD_CLOEXEC)};
+
+  Bell() {
+    if (descriptor.Get() < 0) ThrowError("bell");
+  }
 };
 
 void LearnSenders(int socket) {
@@ -39,7 +47,8 @@ DeathWatch::~DeathWatch() {
 }
 
 ReceiveRight::ReceiveRight() : mEvents(epoll_create1(EPOLL_CLOEXEC)) {
-  if (mEvents.Get() < 0) throw std::system_error(errno, std::generic_category(), "port");
+  if (mEvents.Get() < 0) ThrowError("port");
+  PerProcess<Bell>();  // now, because closing a port must not fail
 }
 
 bool ReceiveRight::Add(int socket, uint64_t number, uint32_t events) {
@@ -72,12 +81,14 @@ void ReceiveRight::Serve(std::unique_ptr<ServiceName> name) {
 }
 
 std::unique_ptr<DeathWatch> ReceiveRight::Watch(int socket, mach_port_t name) {
-  const std::lock_guard lock(mLock);
-  const uint64_t number = ++mLastNumber;
-  auto watch = std::make_unique<DeathWatch>(weak_from_this(), number, socket);
-  mWatched.emplace(number, Watched{socket, name});
-  if (!Add(socket, number, 0)) throw std::system_error(errno, std::generic_category(), "watch");
-  return watch;
+  uint64_t number;
+  {
+    const std::lock_guard lock(mLock);
+    number = ++mLastNumber;
+    if (!Add(socket, number, 0)) ThrowError("watch");
+    mWatched.emplace(number, Watched{socket, name});
+  }
+  return std::make_unique<DeathWatch>(weak_from_this(), number, socket);
 }
 
 void ReceiveRight::Unwatch(uint64_t number, int socket) {

@@ -30,7 +30,7 @@
 ///
 ///   status = SendRequest<SetValue>(server, {.object = 3, .property = 5}, bytes, out);
 ///
-/// The fields lie in the message as they lie in the records. A record without fields is left out of the calls.
+/// The fields lie in the message as they lie in the records. Outputs without fields are left out of the calls.
 
 template <SInt32 Identifier>
 struct OneWay {
@@ -57,6 +57,16 @@ struct Variable {};
 /// What travels beside the fields, in order.
 template <class... Kinds>
 struct Carries {};
+
+template <class Function, size_t... Index>
+decltype(auto) CallWithIndices(Function&& function, std::index_sequence<Index...>) {
+  return function(std::integral_constant<size_t, Index>{}...);
+}
+/// Calls the function with the positions in the list, as constants.
+template <class... Kinds, class Function>
+decltype(auto) WithIndices(Carries<Kinds...>, Function&& function) {
+  return CallWithIndices(function, std::index_sequence_for<Kinds...>{});
+}
 
 /// A right to send. A client owns the one that it receives. A handler has the port as long as it runs, and adds a
 /// reference to keep it.
@@ -245,37 +255,34 @@ class MessageCall {
 
  private:
   template <class Tuple, class... Sent, class... Received>
-  static OSStatus SendTuple(const MessageTarget& target, In& in, Tuple arguments, Carries<Sent...>,
-                            Carries<Received...>) {
+  static OSStatus SendTuple(const MessageTarget& target, In& in, Tuple arguments, Carries<Sent...> sent,
+                            Carries<Received...> received) {
     constexpr size_t kOut = sizeof...(Sent), kReceived = kOut + Reply::kHasFields;
     static_assert(std::tuple_size_v<Tuple> == kReceived + sizeof...(Received), "not the arguments of this message");
     alignas(8) UInt8 buffer[TrailerOffset(std::max(Request::kMostBytes, Reply::kMostBytes)) + kShortTrailerSize];
     auto* message = new (buffer) MessageHeader{};
 
     std::array<MessageMemory, kOut> borrowed;
-    [&]<size_t... I>(std::index_sequence<I...>) {
-      (WriteSent<Sent>(Request::DescriptorAt(message, I), in, std::get<I>(arguments), borrowed[I]), ...);
-    }
-    (std::index_sequence_for<Sent...>{});
+    WithIndices(sent, [&](auto... index) {
+      (WriteSent<Sent>(Request::DescriptorAt(message, index), in, std::get<index>(arguments), borrowed[index]), ...);
+    });
     if (!Request::Write(message, in)) return kMIG_ArrayTooLarge;
     const OSStatus status =
         ExchangeMIGMessage(message, sizeof buffer, target, Message::kIdentifier, Message::kWantsReply);
     if (status != kNoError || !Message::kWantsReply) return status;
 
     Out out{};
-    const bool isSound = [&]<size_t... I>(std::index_sequence<I...>) {
-      return Reply::Read(message, out) && (Received::IsSound(Reply::DescriptorAt(message, I), out) && ...);
-    }
-    (std::index_sequence_for<Received...>{});
+    const bool isSound = Reply::Read(message, out) && WithIndices(received, [&](auto... index) {
+                           return (Received::IsSound(Reply::DescriptorAt(message, index), out) && ...);
+                         });
     if (!isSound) {
       mach_msg_destroy(message);
       return kMIG_TypeError;
     }
     if constexpr (Reply::kHasFields) std::get<kOut>(arguments) = out;
-    [&]<size_t... I>(std::index_sequence<I...>) {
-      ((std::get<kReceived + I>(arguments) = Received::Receive(Reply::DescriptorAt(message, I))), ...);
-    }
-    (std::index_sequence_for<Received...>{});
+    WithIndices(received, [&](auto... index) {
+      ((std::get<kReceived + index>(arguments) = Received::Receive(Reply::DescriptorAt(message, index))), ...);
+    });
     return kNoError;
   }
 
@@ -292,14 +299,8 @@ class MessageCall {
 };
 
 template <class Message, class... Arguments>
-requires(!std::is_empty_v<typename Message::In>) OSStatus
-    SendRequest(const MessageTarget& target, const typename Message::In& in, Arguments&&... arguments) {
+OSStatus SendRequest(const MessageTarget& target, const typename Message::In& in, Arguments&&... arguments) {
   return MessageCall<Message>::Send(target, in, arguments...);
-}
-template <class Message, class... Arguments>
-requires(std::is_empty_v<typename Message::In>) OSStatus
-    SendRequest(const MessageTarget& target, Arguments&&... arguments) {
-  return MessageCall<Message>::Send(target, {}, arguments...);
 }
 
 template <class Function>
@@ -327,33 +328,36 @@ class Serves {
   }
 
   template <class... Taken, class... Given>
-  static OSStatus Serve(MessageHeader* request, MessageHeader* reply, Carries<Taken...>, Carries<Given...>) {
+  static OSStatus Serve(MessageHeader* request, MessageHeader* reply, Carries<Taken...> taken,
+                        Carries<Given...> given) {
     In in{};
     if (!Request::Read(request, in)) return kMIG_BadArguments;
-    return [&]<size_t... T, size_t... G>(std::index_sequence<T...>, std::index_sequence<G...>)->OSStatus {
-      if (!(Taken::IsSound(Request::DescriptorAt(request, T), in) && ...)) return kMIG_TypeError;
-      MessageSender sender;
-      if (kTakesSender<decltype(Handler)> && !ReadMessageSender(request, sender)) return kMIG_TrailerError;
+    const bool isSound = WithIndices(
+        taken, [&](auto... index) { return (Taken::IsSound(Request::DescriptorAt(request, index), in) && ...); });
+    if (!isSound) return kMIG_TypeError;
+    MessageSender sender;
+    if (kTakesSender<decltype(Handler)> && !ReadMessageSender(request, sender)) return kMIG_TrailerError;
 
-      Out out{};
-      std::tuple<typename Given::InReply...> given;
-      const auto arguments =
-          std::tuple_cat(Only<kTakesSender<decltype(Handler)>>(sender), Only<Request::kHasFields>(in),
-                         std::tuple(Taken::View(Request::DescriptorAt(request, T))...), Only<Reply::kHasFields>(out),
-                         std::tie(std::get<G>(given)...));
-      const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] { return std::apply(Handler, arguments); });
-      if (status != kNoError) return status;
-      (Taken::EndView(Request::DescriptorAt(request, T)), ...);
+    const auto views = WithIndices(
+        taken, [&](auto... index) { return std::tuple(Taken::View(Request::DescriptorAt(request, index))...); });
+    Out out{};
+    std::tuple<typename Given::InReply...> results;
+    const auto arguments = std::tuple_cat(Only<kTakesSender<decltype(Handler)>>(sender), std::tie(std::as_const(in)),
+                                          views, Only<Reply::kHasFields>(out),
+                                          std::apply([](auto&... each) { return std::tie(each...); }, results));
+    const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] { return std::apply(Handler, arguments); });
+    if (status != kNoError) return status;
 
-      if constexpr (!Message::kWantsReply) {
-        mach_port_mod_refs(request->remote, PortRight::kSend, -1);  // a client that waits all the same
-        return kMIG_NoReply;
-      } else {
-        (WriteGiven<Given>(Reply::DescriptorAt(reply, G), out, std::get<G>(given)), ...);
-        return Reply::Write(reply, out) ? OSStatus{kNoError} : OSStatus{kMIG_ArrayTooLarge};
-      }
+    if constexpr (Message::kWantsReply) {
+      WithIndices(given, [&](auto... index) {
+        (WriteGiven<Given>(Reply::DescriptorAt(reply, index), out, std::get<index>(results)), ...);
+      });
+      if (!Reply::Write(reply, out)) return kMIG_ArrayTooLarge;
     }
-    (std::index_sequence_for<Taken...>{}, std::index_sequence_for<Given...>{});
+    WithIndices(taken, [&](auto... index) { (Taken::EndView(Request::DescriptorAt(request, index)), ...); });
+    if (Message::kWantsReply) return kNoError;
+    mach_port_mod_refs(request->remote, PortRight::kSend, -1);  // of a client that waits all the same
+    return kMIG_NoReply;
   }
 
   template <bool Present, class Argument>

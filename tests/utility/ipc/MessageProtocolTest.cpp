@@ -113,11 +113,11 @@ class TestServer final : public XMachServer {
   static inline TestServer* sInstance = nullptr;
 };
 
-OSStatus HandleQueryServer(QueryServer::Out& out) {
+OSStatus HandleQueryServer(const QueryServer::In&, QueryServer::Out& out) {
   out = {getpid(), TestServer::sInstance->clients};
   return kNoError;
 }
-OSStatus HandleRegister(mach_port_t port) {
+OSStatus HandleRegister(const Register::In&, mach_port_t port) {
   TestServer& server = *TestServer::sInstance;
   auto client = std::make_unique<XMachServer::Client>(port);
   if (const OSStatus status = server.AddMachClient(client.get())) return status;
@@ -149,11 +149,11 @@ OSStatus HandleNotify(const Notify::In& in) {
   for (const mach_port_t port : TestServer::sInstance->ports) SendRequest<Announce>({port, 0}, {.value = in.value + 1});
   return kNoError;
 }
-OSStatus HandleGetOwnPort(const MessageSender& sender, mach_port_t& port) {
+OSStatus HandleGetOwnPort(const MessageSender& sender, const GetOwnPort::In&, mach_port_t& port) {
   port = sender.port;
   return kNoError;
 }
-OSStatus HandleHang() {
+OSStatus HandleHang(const Hang::In&) {
   pause();
   return kNoError;
 }
@@ -180,7 +180,7 @@ PEER(ProtocolClient) {
   XMachReceivePort callbacks;
   callbacks.CreateMachPort();
   if (bootstrap_look_up(kService, &server) != kPort_OK) return 1;
-  for (int i = 0; i < 2; ++i) SendRequest<Register>(server, callbacks.GetMachPort());
+  for (int i = 0; i < 2; ++i) SendRequest<Register>(server, {}, callbacks.GetMachPort());
   std::cout << "registered" << std::endl;
   pause();
   return 0;
@@ -198,7 +198,7 @@ class TestHandle final : public XRemoteMachServer {
  private:
   SInt32 Introduce(mach_port_t server) override {
     QueryServer::Out out{};
-    EXPECT_EQ(SendRequest<QueryServer>(server, out), kNoError);
+    EXPECT_EQ(SendRequest<QueryServer>(server, {}, out), kNoError);
     return out.processID;
   }
   void ServerPortDied(SInt32 processID) override {
@@ -220,14 +220,14 @@ class Protocol : public testing::Test {
 
 UInt32 CountClients(mach_port_t server) {
   QueryServer::Out out{};
-  EXPECT_EQ(SendRequest<QueryServer>(server, out), kNoError);
+  EXPECT_EQ(SendRequest<QueryServer>(server, {}, out), kNoError);
   return out.clients;
 }
 
 /// Every kind of message.
 void ExpectAnswers(mach_port_t server, SInt32 serverProcess) {
   QueryServer::Out pid{};
-  EXPECT_EQ(SendRequest<QueryServer>(server, pid), kNoError);
+  EXPECT_EQ(SendRequest<QueryServer>(server, {}, pid), kNoError);
   EXPECT_EQ(pid.processID, serverProcess);
 
   Divide::Out quotient{};
@@ -255,14 +255,14 @@ void ExpectAnswers(mach_port_t server, SInt32 serverProcess) {
   EXPECT_EQ(SendRequest<Merge>(server, in, merged), kMIG_ArrayTooLarge);
 
   mach_port_t own = kNoPort;
-  EXPECT_EQ(SendRequest<GetOwnPort>(server, own), kNoError);
+  EXPECT_EQ(SendRequest<GetOwnPort>(server, {}, own), kNoError);
   EXPECT_NE(own, server);
-  EXPECT_EQ(SendRequest<QueryServer>(own, pid), kNoError);
+  EXPECT_EQ(SendRequest<QueryServer>(own, {}, pid), kNoError);
   EXPECT_EQ(mach_port_mod_refs(own, PortRight::kSend, -1), kPort_OK);
 
-  EXPECT_EQ(SendRequest<Unknown>(server), kMIG_BadIdentifier);
+  EXPECT_EQ(SendRequest<Unknown>(server, {}), kMIG_BadIdentifier);
   EXPECT_EQ(SendRequest<ShortDivide>(server, {.dividend = 1}), kMIG_BadArguments);
-  EXPECT_EQ(SendRequest<QueryServer>(kNoPort, pid), kSend_InvalidDestination);
+  EXPECT_EQ(SendRequest<QueryServer>(kNoPort, {}, pid), kSend_InvalidDestination);
 }
 
 TEST_F(Protocol, EveryKindOfMessageIsAnsweredByAnotherProcess) {
@@ -276,9 +276,12 @@ TEST_F(Protocol, EveryKindOfMessageIsAnsweredByAnotherProcess) {
   // The server calls back, and learns when a client goes that had registered twice.
   XMachReceivePort callbacks;
   EXPECT_EQ(callbacks.CreateMachPort(64), kNoError);
-  EXPECT_EQ(SendRequest<Register>(server, callbacks.GetMachPort()), kNoError);
-  EXPECT_EQ(SendRequest<Register>(server, kNoPort), -50);
-  EXPECT_EQ(SendRequest<Register>(server, kDeadPort), -50);
+  UInt32 queueLimit = 0;
+  EXPECT_EQ(mach_port_get_attributes(callbacks.GetMachPort(), &queueLimit), kPort_OK);
+  EXPECT_EQ(queueLimit, 64u);
+  EXPECT_EQ(SendRequest<Register>(server, {}, callbacks.GetMachPort()), kNoError);
+  EXPECT_EQ(SendRequest<Register>(server, {}, kNoPort), -50);
+  EXPECT_EQ(SendRequest<Register>(server, {}, kDeadPort), -50);
   EXPECT_EQ(SendRequest<Notify>(server, {.value = 41}), kNoError);
   UInt8 announcement[128];
   EXPECT_EQ(mach_msg(announcement, {.receiveFrom = callbacks.GetMachPort(), .receiveSize = 128}), kPort_OK);
@@ -304,11 +307,11 @@ TEST_F(Protocol, HandleFindsTheServerAgainAfterItsDeath) {
       usleep(50'000);
       peer.Kill();
     });
-    EXPECT_EQ(SendRequest<Hang>(server), kMIG_ServerDied);
+    EXPECT_EQ(SendRequest<Hang>(server, {}), kMIG_ServerDied);
     killer.join();
     while (handle.deaths < i) usleep(1000);
     EXPECT_EQ(handle.GetServerPort(), kNoPort);
-    EXPECT_EQ(SendRequest<Hang>(server), kSend_InvalidDestination);
+    EXPECT_EQ(SendRequest<Hang>(server, {}), kSend_InvalidDestination);
   }
 }
 
@@ -356,7 +359,7 @@ TEST_F(Protocol, WrongMessagesGetTheirStatusAndCostTheServerNothing) {
   EXPECT_LE(peer.OpenDescriptors(), descriptors);
   EXPECT_LT(peer.Memory(), memory + 4'000'000);
   QueryServer::Out out{};
-  EXPECT_EQ(SendRequest<QueryServer>(server, out), kNoError);
+  EXPECT_EQ(SendRequest<QueryServer>(server, {}, out), kNoError);
 }
 
 TEST_F(Protocol, TimeOutsAreReportedToTheHost) {
@@ -432,7 +435,7 @@ TEST_F(ProtocolThreads, RunLoopThreadServesItsOwnProcess) {
   {
     XMachReceivePort callbacks;
     EXPECT_EQ(callbacks.CreateMachPort(), kNoError);
-    EXPECT_EQ(SendRequest<Register>(port, callbacks.GetMachPort()), kNoError);
+    EXPECT_EQ(SendRequest<Register>(port, {}, callbacks.GetMachPort()), kNoError);
     EXPECT_EQ(server.ports.back(), callbacks.GetMachPort());
   }
   while (server.clients != 0) usleep(1000);
