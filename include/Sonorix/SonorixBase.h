@@ -179,24 +179,12 @@ enum {
 /* | number of channels */
 #define kChannelLayoutTag_Unknown 0xFFFF0000u
 
-typedef struct SMPTETime {
-  SInt16 subframes;
-  SInt16 subframeDivisor;
-  UInt32 counter;
-  UInt32 type;
-  UInt32 flags;
-  SInt16 hours;
-  SInt16 minutes;
-  SInt16 seconds;
-  SInt16 frames;
-} SMPTETime;
-
 typedef struct AudioTimeStamp {
   Float64 sampleTime;
   UInt64 hostTime;
   Float64 rateScalar;
   UInt64 wordClockTime;
-  SMPTETime smpteTime;
+  UInt32 smpteTime[6]; /* passed on as it is */
   UInt32 flags; /* which of the times are valid */
   UInt32 reserved;
 } AudioTimeStamp;

@@ -7,10 +7,13 @@ bool QLIsPlainFileName(const std::string& name) {
   return !name.empty() && name[0] != '.' && name.find_first_of(std::string_view("/\0", 2)) == std::string::npos;
 }
 
-QLRef QLReadPropertyListFile(const std::string& path) {
+QLRef QLReadFile(const std::string& path) {
   const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath(path.c_str(), false));
   QLDataRef bytes = nullptr;
   QLURLCreateDataAndPropertiesFromResource(url, &bytes);
-  const QLRef data = QLRef::Adopt(bytes);
-  return QLRef::Adopt(QLPropertyListCreateWithData(data, 0, nullptr));
+  return QLRef::Adopt(bytes);
+}
+
+QLRef QLReadPropertyListFile(const std::string& path) {
+  return QLRef::Adopt(QLPropertyListCreateWithData(QLReadFile(path), 0, nullptr));
 }

@@ -7,5 +7,8 @@
 /// A name that stays in its folder.
 bool QLIsPlainFileName(const std::string& name);
 
+/// The bytes of a regular file; null when there is none.
+QLRef QLReadFile(const std::string& path);
+
 /// The tree in a file; null when there is no such file or it holds none.
 QLRef QLReadPropertyListFile(const std::string& path);

@@ -6,10 +6,11 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
+#include <sstream>
 
 #include "Quillon/QLData.h"
 #include "platform/runtime/QLObject.h"
+#include "platform/runtime/QLPropertyListFile.h"
 #include "platform/runtime/QLRef.h"
 #include "platform/runtime/QLTextEncoding.h"
 #include "platform/threads/Descriptor.h"
@@ -174,7 +175,9 @@ std::string HomeFolder() {
 std::string ChosenFolder(const std::string& variable) {
   if (const char* folder = secure_getenv(variable.c_str()); folder && *folder == '/') return folder;
   const char* settings = secure_getenv("XDG_CONFIG_HOME");
-  std::ifstream file((settings && *settings == '/' ? settings : HomeFolder() + "/.config") + "/user-dirs.dirs");
+  const QLRef data =
+      QLReadFile((settings && *settings == '/' ? settings : HomeFolder() + "/.config") + "/user-dirs.dirs");
+  std::istringstream file({reinterpret_cast<const char*>(QLDataGetBytePtr(data)), QLDataGetLength(data)});
   // Desktops write lines such as XDG_DOCUMENTS_DIR="$HOME/Dokumente".
   const std::string start = variable + "=\"";
   for (std::string line; std::getline(file, line);) {

@@ -3,16 +3,14 @@
 #include <algorithm>
 #include <iterator>
 
+#include "platform/threads/PerProcess.h"
 #include "utility/HvHostTimeBase.h"
 
 void HvExternalLock::ScheduleDeletion(std::unique_ptr<HvExternalLock> lock) {
   HvExternalLockJanitor::Get().Add(std::move(lock));
 }
 
-HvExternalLockJanitor& HvExternalLockJanitor::Get() {
-  static HvExternalLockJanitor* const janitor = new HvExternalLockJanitor;  // outlives every static object
-  return *janitor;
-}
+HvExternalLockJanitor& HvExternalLockJanitor::Get() { return PerProcess<HvExternalLockJanitor>(); }
 
 void HvExternalLockJanitor::Add(std::unique_ptr<HvExternalLock> lock, UInt64 now) {
   Purge(now);
