@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 #include "Sonorix/SonorixBase.h"
 #include "utility/HvPrint.h"
@@ -33,16 +34,29 @@ class OpaqueObject : public HvPrint {
   UInt32 mSerialNumber;
 };
 
-/// Binds a class to its public reference type: class AudioConverter : public TOpaqueObject<AudioConverterRef,
-/// AudioConverter>.
+/// Binds a class to its public reference type, a pointer or a plain number: class AudioConverter : public
+/// TOpaqueObject<AudioConverterRef, AudioConverter>.
 template <class Ref, class Class>
 class TOpaqueObject : public OpaqueObject {
+  static_assert(std::is_pointer_v<Ref> || std::is_same_v<Ref, UInt32>);
+
  public:
-  Ref GetRef() const { return reinterpret_cast<Ref>(static_cast<uintptr_t>(SerialNumber())); }
+  Ref GetRef() const {
+    if constexpr (std::is_pointer_v<Ref>) {
+      return reinterpret_cast<Ref>(static_cast<uintptr_t>(SerialNumber()));
+    } else {
+      return SerialNumber();
+    }
+  }
 
   /// Null unless the reference names a live object of this very class.
   static Class* FromRef(Ref ref) {
-    OpaqueObject* object = FromPointer(reinterpret_cast<const void*>(ref));
+    OpaqueObject* object;
+    if constexpr (std::is_pointer_v<Ref>) {
+      object = FromPointer(ref);
+    } else {
+      object = FromOpaqueRef(ref);
+    }
     return object ? static_cast<Class*>(object->As(&sKind)) : nullptr;
   }
 

@@ -17,6 +17,9 @@ struct Plum : TOpaqueObject<struct OpaquePlum*, Plum> {
 struct Pear : TOpaqueObject<struct OpaquePear*, Pear> {
   void PrintObject(FILE*) override {}
 };
+struct Fig : TOpaqueObject<UInt32, Fig> {  // applications hold it by a plain number
+  void PrintObject(FILE*) override {}
+};
 
 TEST(OpaqueObject, ReferenceFindsOnlyItsLiveObjectOfItsClass) {
   auto plum = std::make_unique<Plum>();
@@ -25,6 +28,9 @@ TEST(OpaqueObject, ReferenceFindsOnlyItsLiveObjectOfItsClass) {
   EXPECT_EQ(Pear::FromRef(reinterpret_cast<OpaquePear*>(ref)), nullptr);
   EXPECT_EQ(Plum::FromRef(reinterpret_cast<OpaquePlum*>(plum.get())), nullptr);
   EXPECT_EQ(Plum::FromRef(nullptr), nullptr);
+  Fig fig;
+  EXPECT_EQ(Fig::FromRef(fig.GetRef()), &fig);
+  EXPECT_EQ(Fig::FromRef(plum->SerialNumber()), nullptr);
 
   plum.reset();
   EXPECT_EQ(Plum::FromRef(ref), nullptr);
