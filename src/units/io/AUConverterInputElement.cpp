@@ -82,6 +82,15 @@ void AUConverterInputElement::CloseConversion() {
 
 OSStatus AUConverterInputElement::RenderTo(AUOutputElement& output, UInt32& ioActionFlags,
                                            const AudioTimeStamp& timeStamp, UInt32 frames) {
+  if (std::exchange(mIsRendering, true)) return kUnitError_NoConnection;  // the bus is its own source
+  const OSStatus status =
+      CatchStatus(kMemoryFullError, -1, [&] { return RenderMyWay(output, ioActionFlags, timeStamp, frames); });
+  mIsRendering = false;
+  return status;
+}
+
+OSStatus AUConverterInputElement::RenderMyWay(AUOutputElement& output, UInt32& ioActionFlags,
+                                              const AudioTimeStamp& timeStamp, UInt32 frames) {
   AudioBufferList& outputList = output.GetBufferList();
   switch (mWay) {
     case kClosed:

@@ -41,11 +41,13 @@ class AUConverterInputElement : public AUInputElement {
   Way FindWay(const HvStreamBasicDescription& output) const;
   bool MapIsIdentity() const;
   void MapConverter(const HvStreamBasicDescription& output);
+  OSStatus RenderMyWay(AUOutputElement& output, UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames);
   void Rearrange(AudioBufferList& output);
 
   const UInt32 mBus;
   std::atomic<Way> mWay{kClosed};
   bool mIsInputDriven = false;
+  bool mIsRendering = false;
   std::vector<SInt32> mChannelMap;
   AUInputFormatConverter2 mConverter;
   std::atomic<AudioConverterPrimeInfo> mPrimeInfo{AudioConverterPrimeInfo{}};

@@ -223,6 +223,17 @@ TEST(ConverterUnit, ASourceMayChangeItsFormat) {
   EXPECT_EQ(RenderAt(unit, 64, 64, samples.Prepare()), 0);
 }
 
+TEST(ConverterUnit, CannotFeedItself) {
+  const Unit units[] = {OpenConverterUnit(), OpenConverterUnit()};
+  for (const Unit& unit : units) ASSERT_EQ(SetFormats(unit, Float(1), Float(1)), 0);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(units[i].Set(kUnitProperty_Connection, AudioUnitConnection{units[1 - i], 0, 0}, kUnitScope_Input), 0);
+    ASSERT_EQ(AudioUnitInitialize(units[i]), 0);
+  }
+  Samples samples(1, 8);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(RenderAt(units[0], i, 8, samples.Prepare()), kUnitError_NoConnection);
+}
+
 TEST(GenericOutput, TellsWhetherItRuns) {
   static std::vector<UInt32> sStates;
   {
