@@ -24,7 +24,10 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   OSStatus Locked(Body&& body) {
     if (IsRenderThread()) {
       const HvMutex::Tryer lock(mLock);
-      return lock.HasLock() ? body() : OSStatus{kUnitError_CannotDoInCurrentContext};
+      if (!lock.HasLock()) return kUnitError_CannotDoInCurrentContext;
+      const OSStatus status = body();
+      if (!mIsInCycle) DisposeOfRemovedNodes();  // an application may render and edit on one thread
+      return status;
     }
     const HvMutex::Locker lock(mLock);
     const OSStatus status = body();
@@ -105,6 +108,7 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
                                       UInt32 frames, AudioBufferList* ioData);
   static void SampleRateListener(void* graph, AudioUnit output, UInt32 property, UInt32 scope, UInt32 element);
   void MeasureLoad(UInt32 frames);
+  void Notify(UInt32 actionFlags, const AudioTimeStamp* timeStamp, UInt32 frames, AudioBufferList* ioData);
   void PrintState(FILE* file) const;
 
   HvMutex mLock{"AUGraph::AUNode List Guard"};
@@ -125,6 +129,7 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   std::atomic<bool> mUpdateIsDue{false};  // the render thread shall make the pending edits
   std::atomic<ThreadID> mRenderThread{0};
   std::atomic<UInt32> mCycle{0};  // of the output unit
+  bool mIsInCycle = false;        // for the render thread
   RenderGate mGate;               // entered while the notifications are called
   Published<std::vector<AURenderCallbackRecord>> mNotifications;
 

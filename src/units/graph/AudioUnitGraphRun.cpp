@@ -144,6 +144,7 @@ OSStatus AudioUnitGraph::GraphRenderCallback(void* client, UInt32* ioActionFlags
     graph.mRenderStart = HvHostTimeBase::GetCurrentTime();
     graph.mRenderThread = CurrentThread();
     ++graph.mCycle;
+    graph.mIsInCycle = true;
   }
   if (graph.mUpdateIsDue) {
     graph.Locked([&] {
@@ -152,19 +153,24 @@ OSStatus AudioUnitGraph::GraphRenderCallback(void* client, UInt32* ioActionFlags
     });
   }
   if (!isBefore) graph.MeasureLoad(frames);
+  graph.Notify(*ioActionFlags, timeStamp, frames, ioData);
+  graph.mIsInCycle = isBefore;
+  return kNoError;
+}
 
-  // Notifications may remove themselves and each other.
-  const RenderGate::Pass pass(graph.mGate);
-  const auto* notifications = graph.mNotifications.ForRender();
-  if (!notifications) return kNoError;
+/// Notifications may remove themselves and each other.
+void AudioUnitGraph::Notify(UInt32 actionFlags, const AudioTimeStamp* timeStamp, UInt32 frames,
+                            AudioBufferList* ioData) {
+  const RenderGate::Pass pass(mGate);
+  const auto* notifications = mNotifications.ForRender();
+  if (!notifications) return;
   for (const AURenderCallbackRecord& notification : *notifications | std::views::reverse) {
-    if (!IsListed(notification, *graph.mNotifications.ForRender())) continue;
-    UInt32 flags = *ioActionFlags;
-    if (notification.procedure(notification.clientData, &flags, timeStamp, bus, frames, ioData) != kNoError) {
-      graph.RemoveRenderNotify(notification);
+    if (!IsListed(notification, *mNotifications.ForRender())) continue;
+    UInt32 flags = actionFlags;
+    if (notification.procedure(notification.clientData, &flags, timeStamp, 0, frames, ioData) != kNoError) {
+      RemoveRenderNotify(notification);
     }
   }
-  return kNoError;
 }
 
 void AudioUnitGraph::MeasureLoad(UInt32 frames) {

@@ -23,7 +23,10 @@ class Mixer : public AUBase {
 
   explicit Mixer(AudioComponentInstance instance) : AUBase(instance, kInputs, 1) {
     UseSamples(HvStreamBasicDescription::kFloat32);
+    ++sAlive;
   }
+  ~Mixer() override { --sAlive; }
+  static inline std::atomic<int> sAlive{0};
 
   OSStatus Render(UInt32& flags, const AudioTimeStamp& time, UInt32 frames) override {
     AudioBufferList& output = Output(0).GetBufferList();
@@ -319,6 +322,15 @@ TEST_F(GraphTest, CyclesNeitherAllocateNorLock) {
     const RealTime realTime;
     ASSERT_EQ(AudioUnitRender(output, nullptr, &time, 0, 16, &samples.Prepare()), 0);
   }
+}
+
+TEST_F(GraphTest, UnitsGoAlsoWhenOneThreadDoesItAll) {
+  Play();
+  for (int i = 0; i < 10; ++i) {
+    Render();
+    ASSERT_EQ(AUGraphRemoveNode(mGraph, Add(kMixer)), 0);
+  }
+  EXPECT_LE(Mixer::sAlive, 3);
 }
 
 /// A source that removes the node that it feeds, as soon as this cycle is over.
