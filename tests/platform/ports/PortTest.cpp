@@ -77,7 +77,10 @@ void ServeEcho(mach_port_t port) {
   while (mach_msg(&message, {.receiveFrom = port, .receiveSize = sizeof message, .withSender = true}) == kPort_OK) {
     const int32_t request = message.header.identifier;
     if (request == kEnd) break;
-    if (request == kHang) pause();
+    if (request == kHang) {
+      std::cout << "hanging" << std::endl;
+      pause();
+    }
     if (request == kLate) usleep(200'000);
     if (request != kEcho && request != kLate) {
       mach_msg_destroy(&message);
@@ -237,7 +240,7 @@ TEST_F(Ports, TellWhenTheServerDies) {
   EXPECT_EQ(message.header.size, 24u);
 
   std::thread killer([&] {
-    usleep(100'000);
+    EXPECT_EQ(peer.Hear(), "hanging");
     peer.Kill();
   });
   message = MakeEcho(server, kHang);
@@ -374,7 +377,8 @@ TEST_F(Ports, HostileClientsCostTheServerNothing) {
   attack(2000);
   const size_t memory = peer.Memory();
   attack(20'000);
-  for (int i = 0; i < 100 && peer.OpenDescriptors() > descriptors; ++i) EXPECT_EQ(EchoedValue(server, 2), 2);
+  EXPECT_EQ(EchoedValue(server, 2), 2);
+  for (int i = 0; i < 2000 && peer.OpenDescriptors() > descriptors; ++i) usleep(1000);
   EXPECT_LE(peer.OpenDescriptors(), descriptors);
   EXPECT_LT(peer.Memory(), memory + 4'000'000);
   for (const int descriptor : {null, unsealed, pair[0], pair[1]}) close(descriptor);

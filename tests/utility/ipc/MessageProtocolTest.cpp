@@ -154,6 +154,7 @@ OSStatus HandleGetOwnPort(const MessageSender& sender, const GetOwnPort::In&, ma
   return kNoError;
 }
 OSStatus HandleHang(const Hang::In&) {
+  std::cout << "hanging" << std::endl;
   pause();
   return kNoError;
 }
@@ -304,7 +305,7 @@ TEST_F(Protocol, HandleFindsTheServerAgainAfterItsDeath) {
     const mach_port_t server = handle.GetServerPort();
     EXPECT_EQ(handle.GetServerProcessID(), peer.ID());
     std::thread killer([&] {
-      usleep(50'000);
+      EXPECT_EQ(peer.Hear(), "hanging");
       peer.Kill();
     });
     EXPECT_EQ(SendRequest<Hang>(server, {}), kMIG_ServerDied);
@@ -355,7 +356,7 @@ TEST_F(Protocol, WrongMessagesGetTheirStatusAndCostTheServerNothing) {
     EXPECT_TRUE(status != kNoError || (identifier != 702 && identifier != 703));
     if (status == kNoError) mach_msg_destroy(&message);
   }
-  for (int i = 0; i < 100 && peer.OpenDescriptors() > descriptors; ++i) usleep(1000);
+  for (int i = 0; i < 2000 && peer.OpenDescriptors() > descriptors; ++i) usleep(1000);
   EXPECT_LE(peer.OpenDescriptors(), descriptors);
   EXPECT_LT(peer.Memory(), memory + 4'000'000);
   QueryServer::Out out{};
