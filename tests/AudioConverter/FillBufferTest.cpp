@@ -1,5 +1,8 @@
+#include <chrono>
+#include <cstdlib>
 #include <cstring>
 #include <numeric>
+#include <thread>
 
 #include "Converter.h"
 
@@ -265,6 +268,30 @@ TEST(ConvertComplexBuffer, ConvertsAsManyFramesAndForgetsTheBlock) {
   Audio after(kInt16Stereo);
   EXPECT_EQ(converter.Fill(reader, 50, after), 0);
   EXPECT_EQ(after.Frames(), 10u);
+}
+
+TEST(ConverterAtExit, OtherThreadsMayConvertUntilTheProcessEnds) {
+  const auto convertForEver = [](Float64 rate) {
+    const Format source(44100, Format::kFloat32, 2, true), destination(rate, Format::kFloat32, 2, true);
+    Converter converter(source, destination);
+    const Audio silence(source, 4096);
+    Converter::Input input = [&](UInt32& packets, AudioBufferList& data) {
+      packets = std::min(packets, silence.Frames());
+      Show(silence, 0, packets, data);
+      return OSStatus{0};
+    };
+    while (true) {
+      Audio output(destination);
+      converter.Fill(input, 4096, output);
+    }
+  };
+  const auto exitMeanwhile = [&] {
+    for (const Float64 rate : {48000, 22050, 48000, 22050}) std::thread(convertForEver, rate).detach();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    std::exit(0);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process of its own, not in a forked copy of this one
+  EXPECT_EXIT(exitMeanwhile(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

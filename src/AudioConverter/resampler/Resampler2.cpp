@@ -1,7 +1,6 @@
 #include "AudioConverter/resampler/Resampler2.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <utility>
 
@@ -35,7 +34,7 @@ struct VarispeedBank {
   static constexpr int kKernels = 36;
 
   static VarispeedBank& ForQuality(SInt32 quality) {
-    static std::array<VarispeedBank, 4> banks;
+    static auto* const banks = new VarispeedBank[4];  // never destroyed: threads may convert until the process ends
     return banks[std::max(0, (quality + 1) / 32 - 1)];
   }
 

@@ -81,7 +81,8 @@ SRCFilter::SRCFilter(UInt32 inputRate, UInt32 outputRate, UInt32 taps)
 }
 
 const SRCFilter& SRCFilter::Get(UInt32 inputRate, UInt32 outputRate, UInt32 taps) {
-  static std::map<std::tuple<UInt32, UInt32, UInt32>, const SRCFilter> filters;
+  // Never destroyed: threads may still convert while the process exits.
+  static auto& filters = *new std::map<std::tuple<UInt32, UInt32, UInt32>, const SRCFilter>;
   const ResamplerInitLocker lock;
   return filters.try_emplace({inputRate, outputRate, taps}, inputRate, outputRate, taps).first->second;
 }

@@ -61,7 +61,7 @@ std::vector<Float32> KaiserWindow(UInt32 points, Float64 attenuation) {
 
 const std::vector<Float32>& GetKaiser(UInt32 points, Float64 attenuation) {
   static std::mutex mutex;
-  static std::map<std::pair<UInt32, Float64>, const std::vector<Float32>> windows;
+  static auto& windows = *new std::map<std::pair<UInt32, Float64>, const std::vector<Float32>>;
   const std::lock_guard lock(mutex);
   const auto found = windows.find({points, attenuation});
   if (found != windows.end()) return found->second;
@@ -92,7 +92,7 @@ SincKernel::SincKernel(Float64 cutoff, UInt32 length, UInt32 phases)
 }
 
 std::shared_ptr<const SincKernel> SincKernel::Reference(Float64 cutoff, UInt32 length, UInt32 phases) {
-  static std::map<std::tuple<Float64, UInt32, UInt32>, std::weak_ptr<const SincKernel>> kernels;
+  static auto& kernels = *new std::map<std::tuple<Float64, UInt32, UInt32>, std::weak_ptr<const SincKernel>>;
   const ResamplerInitLocker lock;
   std::weak_ptr<const SincKernel>& known = kernels[{cutoff, length, phases}];
   std::shared_ptr<const SincKernel> kernel = known.lock();
