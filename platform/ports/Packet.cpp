@@ -9,7 +9,6 @@
 #include <cstring>
 #include <utility>
 
-#include "platform/ports/Port.h"
 #include "platform/threads/HostClock.h"
 
 Packet::Result Packet::ReceiveFrom(int socket) {
@@ -68,8 +67,8 @@ void Packet::Clear() {
   mSize = 0;
 }
 
-int32_t SendPacket(int socket, iovec* parts, size_t partCount, const int* descriptors, size_t descriptorCount,
-                   int32_t timeout) {
+PortStatus SendPacket(int socket, iovec* parts, size_t partCount, const int* descriptors, size_t descriptorCount,
+                      int32_t timeout) {
   alignas(cmsghdr) char control[CMSG_SPACE(kMostDescriptors * sizeof(int))] = {};
   msghdr message = {};
   message.msg_iov = parts;

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "platform/ports/Message.h"
+#include "platform/ports/Port.h"
 
 /// What one message is between two processes: the message, with the contents of its smaller memory behind it.
 inline constexpr size_t kMostInlineMemory = 32 * 1024;
@@ -49,9 +49,9 @@ class Packet {
   alignas(8) uint8_t mBytes[kMostPacketBytes];  // not initialised: it is large
 };
 
-/// Waits until the socket takes the packet, so many milliseconds at most. A status of mach_msg.
-int32_t SendPacket(int socket, iovec* parts, size_t partCount, const int* descriptors, size_t descriptorCount,
-                   int32_t timeout);
+/// Waits until the socket takes the packet, so many milliseconds at most.
+PortStatus SendPacket(int socket, iovec* parts, size_t partCount, const int* descriptors, size_t descriptorCount,
+                      int32_t timeout);
 
 /// Counts down the milliseconds of a time-out, as poll takes them.
 class Countdown {

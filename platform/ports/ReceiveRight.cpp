@@ -102,7 +102,7 @@ void ReceiveRight::PostNotice(mach_port_t deadName) {
   Call();
 }
 
-int32_t ReceiveRight::Receive(Packet& packet, Arrival& arrival, int32_t timeout) {
+PortStatus ReceiveRight::Receive(Packet& packet, mach_port_t& outDeadName, int32_t timeout) {
   const Countdown countdown(timeout);
   for (int events = 0;; ++events) {
     int left = countdown.Left();
@@ -113,27 +113,27 @@ int32_t ReceiveRight::Receive(Packet& packet, Arrival& arrival, int32_t timeout)
     const std::lock_guard lock(mLock);
     if (mClosed) return kReceive_PortDied;
     if (mAcceptAgain <= mach_absolute_time()) AcceptAgain();
-    if (ready > 0 && ServeEvent(event.data.u64, packet, arrival)) return kPort_OK;
+    if (ready > 0 && ServeEvent(event.data.u64, packet, outDeadName)) return kPort_OK;
     if ((ready == 0 || events >= kMostEventsWithoutWaiting) && countdown.Left() == 0) return kReceive_TimedOut;
   }
 }
 
-bool ReceiveRight::ServeEvent(uint64_t number, Packet& packet, Arrival& arrival) {
+bool ReceiveRight::ServeEvent(uint64_t number, Packet& packet, mach_port_t& outDeadName) {
   if (number == kListener) {
     Accept();
     return false;
   }
   if (number == kCalled) {
     if (!mNotices.empty()) {
-      arrival.deadName = mNotices.front();
+      outDeadName = mNotices.front();
       mNotices.erase(mNotices.begin());
     }
     if (mNotices.empty()) Remove(PerProcess<Bell>().descriptor.Get());
-    return arrival.deadName != kNoPort;
+    return outDeadName != kNoPort;
   }
   if (const auto watched = mWatched.find(number); watched != mWatched.end()) {
     Remove(watched->second.socket);
-    arrival.deadName = watched->second.name;
+    outDeadName = watched->second.name;
     mWatched.erase(watched);
     return true;
   }

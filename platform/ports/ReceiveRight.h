@@ -49,11 +49,8 @@ class ReceiveRight : public std::enable_shared_from_this<ReceiveRight> {
   std::unique_ptr<DeathWatch> Watch(int socket, mach_port_t name);
   void PostNotice(mach_port_t deadName);
 
-  struct Arrival {
-    mach_port_t deadName = kNoPort;  // a notice; else there is a packet
-  };
-  /// A status of mach_msg.
-  int32_t Receive(Packet& packet, Arrival& arrival, int32_t timeout);
+  /// A packet, or the name of a port that has died.
+  PortStatus Receive(Packet& packet, mach_port_t& outDeadName, int32_t timeout);
   /// Ends the connections, whose unread messages are lost, and wakes those who wait.
   void Close();
 
@@ -71,7 +68,7 @@ class ReceiveRight : public std::enable_shared_from_this<ReceiveRight> {
   bool Add(int socket, uint64_t number, uint32_t events);
   void Remove(int socket);
   void Call();
-  bool ServeEvent(uint64_t number, Packet& packet, Arrival& arrival);
+  bool ServeEvent(uint64_t number, Packet& packet, mach_port_t& outDeadName);
   void Accept();
   void AcceptAgain();
   void Unwatch(uint64_t number, int socket);

@@ -30,9 +30,9 @@ class HvDeserializer {
   const void* getAndAdvanceReadPtr(size_t size, size_t alignment);
   bool read(void* destination, size_t size, size_t alignment);
 
+ private:
   size_t Remaining() const { return mBytes.size() - mPosition; }
 
- private:
   ByteSpan mBytes;  // none after a failure
   size_t mPosition = 0;
 };
