@@ -12,6 +12,10 @@
 
 static void Check(OSStatus status, const char* what) {
   if (status == 0) return;
+  if (status == kFileError_FileNotFound) {
+    fprintf(stderr, "cannot %s: there is no such file\n", what);
+    exit(1);
+  }
   const char code[] = {(char)(status >> 24), (char)(status >> 16), (char)(status >> 8), (char)status, 0};
   if (status > 0xFFFFFF) {
     fprintf(stderr, "cannot %s: '%s'\n", what, code);
@@ -52,24 +56,36 @@ static void Describe(AudioFileID file) {
   }
 }
 
-/* What a file with that extension will hold. */
-static AudioStreamBasicDescription ChooseFormat(const char* path, Float64 rate, UInt32 channels, OSType* fileType) {
-  const UInt32 packed = kStreamFormat_SignedInteger | kStreamFormat_Packed;
-  AudioStreamBasicDescription format = {
-      rate, SONORIX_4CC("lpcm"), packed, 2 * channels, 1, 2 * channels, channels, 16, 0};
+/* The file type of an extension, or 0. */
+static OSType ChooseFileType(const char* path) {
+  static const struct {
+    const char* extension;
+    OSType fileType;
+  } kTypes[] = {{".wav", kFileType_WAVE}, {".aif", kFileType_AIFF}, {".m4a", kFileType_M4A}, {".hvf", kFileType_HVF}};
   const char* extension = strrchr(path, '.');
-  if (extension && strcmp(extension, ".m4a") == 0) {
+  for (size_t i = 0; extension && i < sizeof kTypes / sizeof *kTypes; ++i) {
+    if (strcmp(extension, kTypes[i].extension) == 0) return kTypes[i].fileType;
+  }
+  return 0;
+}
+
+/* What such a file will hold. */
+static AudioStreamBasicDescription ChooseFormat(OSType fileType, Float64 rate, UInt32 channels) {
+  if (fileType == kFileType_M4A) {
     const AudioStreamBasicDescription compressed = {rate, SONORIX_4CC("aac "), 0, 0, 1024, 0, channels, 0, 0};
-    *fileType = kFileType_M4A;
     return compressed;
   }
-  *fileType = kFileType_WAVE;
-  if (extension && strcmp(extension, ".aif") == 0) {
-    *fileType = kFileType_AIFF;
-    format.formatFlags |= kStreamFormat_BigEndian;
-  }
-  if (extension && strcmp(extension, ".hvf") == 0) *fileType = kFileType_HVF;
-  return format;
+  const UInt32 order = fileType == kFileType_AIFF ? kStreamFormat_BigEndian : 0;
+  const AudioStreamBasicDescription samples = {rate,
+                                               SONORIX_4CC("lpcm"),
+                                               kStreamFormat_SignedInteger | kStreamFormat_Packed | order,
+                                               2 * channels,
+                                               1,
+                                               2 * channels,
+                                               channels,
+                                               16,
+                                               0};
+  return samples;
 }
 
 static void SetClientFormat(ExtAudioFileRef file, const AudioStreamBasicDescription* format) {
@@ -77,8 +93,11 @@ static void SetClientFormat(ExtAudioFileRef file, const AudioStreamBasicDescript
 }
 
 int main(int argc, char** argv) {
-  if (argc < 3) {
-    fprintf(stderr, "usage: %s INPUT OUTPUT [RATE]\n", argv[0]);
+  const OSType fileType = argc > 2 ? ChooseFileType(argv[2]) : 0;
+  const Float64 wantedRate = argc > 3 ? atof(argv[3]) : 0;
+  if (fileType == 0 || (argc > 3 && !(wantedRate > 0)) || strcmp(argv[1], argv[2]) == 0) {
+    fprintf(stderr, "usage: %s INPUT OUTPUT [RATE]\nOUTPUT is another file that ends in .wav, .aif, .m4a or .hvf\n",
+            argv[0]);
     return 2;
   }
 
@@ -94,10 +113,9 @@ int main(int argc, char** argv) {
   AudioStreamBasicDescription source;
   size = sizeof source;
   Check(ExtAudioFileGetProperty(input, kExtFileProperty_FileDataFormat, &size, &source), "read the format");
-  const Float64 rate = argc > 3 ? atof(argv[3]) : source.sampleRate;
+  const Float64 rate = wantedRate > 0 ? wantedRate : source.sampleRate;
   const UInt32 channels = source.channelsPerFrame;
-  OSType fileType;
-  const AudioStreamBasicDescription destination = ChooseFormat(argv[2], rate, channels, &fileType);
+  const AudioStreamBasicDescription destination = ChooseFormat(fileType, rate, channels);
 
   QLURLRef outputURL = QLURLCreateWithFilePath(argv[2], false);
   ExtAudioFileRef output;
@@ -105,9 +123,15 @@ int main(int argc, char** argv) {
         "create the output");
 
   /* Both files speak 32-bit floats at the new rate: the first one decodes and resamples, the second one encodes. */
-  const AudioStreamBasicDescription samples = {
-      rate, SONORIX_4CC("lpcm"), kStreamFormat_Float | kStreamFormat_Packed, 4 * channels, 1, 4 * channels,
-      channels, 32, 0};
+  const AudioStreamBasicDescription samples = {rate,
+                                               SONORIX_4CC("lpcm"),
+                                               kStreamFormat_Float | kStreamFormat_Packed,
+                                               4 * channels,
+                                               1,
+                                               4 * channels,
+                                               channels,
+                                               32,
+                                               0};
   SetClientFormat(input, &samples);
   SetClientFormat(output, &samples);
 

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "Media.h"
+#include "support/Damage.h"
 #include "support/ExtFile.h"
 
 namespace {
@@ -156,5 +157,42 @@ TEST(CompressedFiles, HoldTheFramesThatWereWritten) {
     ASSERT_EQ(found.size(), written.size());
     EXPECT_EQ(DelayOf(found, written), 0);
     EXPECT_TRUE(!test.isLossless || found == written);
+  }
+}
+
+TEST(CompressedFiles, DamageEndsInAResult) {
+  const TemporaryFolder folder;
+  WriteTones(folder / "in.wav", 8000, 44100, 2);
+  for (const std::string name : {"a.mp3", "a.aac", "a.ac3", "a.m4a", "adpcm.wav", "lossless.m4a"}) {
+    SCOPED_TRACE(name);
+    const std::string path = folder / name;
+    const std::string codec = name == "adpcm.wav" ? "-c:a adpcm_ms " : name == "lossless.m4a" ? "-c:a alac " : "";
+    RunTool("ffmpeg -v error -i " + folder / "in.wav" + " " + codec + path);
+    Replace(path, {'a', 'l', 'a', 'c'}, {'q', 'v', 'l', 's'});
+    int opened = 0;
+    ForDamagedCopies(ReadWholeFile(path), 150, [&](ByteSpan damaged) {
+      WriteWholeFile(path, damaged);
+      const QLURLRef url = QLURLCreateWithFilePath(path.c_str(), false);
+      ExtAudioFileRef file = nullptr;
+      const OSStatus status = ExtAudioFileOpenURL(url, &file);
+      QLRelease(url);
+      if (status != 0) return;
+      ++opened;
+      const AudioStreamBasicDescription format = LinearPCM(44100, 2, 32, true, true);
+      ExtAudioFileSetProperty(file, kExtFileProperty_ClientDataFormat, sizeof format, &format);
+      for (const SInt64 start : {0, 5000, 100}) {
+        ExtAudioFileSeek(file, start);
+        Samples samples(2000);
+        UInt32 frames = 1000;
+        for (int blocks = 0; blocks < 20 && frames != 0; ++blocks) {
+          frames = 1000;
+          AudioBufferList list = {1, {{2, 8000, samples.data()}}};
+          if (ExtAudioFileRead(file, &frames, &list) != 0) break;
+          ASSERT_LE(frames, 1000u);
+        }
+      }
+      EXPECT_EQ(ExtAudioFileDispose(file), 0);
+    });
+    EXPECT_GT(opened, 20);
   }
 }

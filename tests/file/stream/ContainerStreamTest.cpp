@@ -243,13 +243,43 @@ TEST(ContainerStream, HandsOutLyricsWhileTheyPass) {
 
 TEST(ContainerStream, DamageEndsInAResult) {
   const TemporaryFolder folder;
-  for (const Sample& sample : kSamples) {
-    SCOPED_TRACE(sample.name);
+  std::vector<std::string> paths;
+  for (const Sample& sample : kSamples) paths.push_back(Make(folder, sample, "-t 0.1 "));
+  paths.push_back(CopyToHVF(folder, paths[3]));
+  RunTool("sox -n -r 8000 -c 1 -t amr-nb " + folder / "a.amr" + " synth 0.3 sine 500");
+  paths.push_back(folder / "a.amr");
+  for (const std::string& path : paths) {
+    SCOPED_TRACE(path);
     int way = 0;
-    ForDamagedCopies(ReadWholeFile(Make(folder, sample, "-t 0.1 ")), 200, [&](ByteSpan damaged) {
-      StreamClient client;
+    ForDamagedCopies(ReadWholeFile(path), 200, [&](ByteSpan damaged) {
+      StreamClient client(0, {kFileProperty_SourceBitDepth});
       for (const ByteSpan piece : CutForClient(damaged, 2 + way++ % 2)) client.Feed(piece);
       client.Flush();
+      SInt64 offset;
+      if (AudioFileStreamSeek(client.Stream(), 3, &offset, nullptr) == 0) client.Feed(damaged);
+    });
+  }
+}
+
+TEST(ContainerStream, DamagedTagsAreNoHindrance) {
+  const TemporaryFolder folder;
+  RunTool(
+      "/usr/bin/python3 -c \"from mutagen.id3 import ID3, PRIV, TIT2, USLT; t = ID3(); t.add(TIT2(encoding=1, "
+      "text='abc')); "
+      "t.add(PRIV(owner='quorvel.streaming.audioDescription', data=b'aac 1234' * 2)); "
+      "t.add(USLT(encoding=1, lang='eng', desc='x', text='la la')); t.save('" +
+      folder / "tag" + "', padding=lambda i: 20)\"");
+  Bytes file = ReadWholeFile(folder / "tag");
+  const Bytes sound = ReadWholeFile(Make(folder, kSamples[0], "-t 0.01 "));
+  file.insert(file.end(), sound.begin(), sound.end());
+  for (const UInt32 wanted : {UInt32{kFileProperty_Lyrics}, UInt32{FourCC("PRIV")}}) {
+    ForDamagedCopies(ByteSpan(file).first(file.size() - sound.size()), 300, [&](ByteSpan damaged) {
+      StreamClient client(0, {wanted});
+      client.onProperty = [&](UInt32 property) {
+        if (property == kFileProperty_Lyrics) QLRelease(client.Get<QLStringRef>(property));
+      };
+      for (const ByteSpan piece : CutForClient(damaged, 2)) client.Feed(piece);
+      client.Feed(sound);
     });
   }
 }

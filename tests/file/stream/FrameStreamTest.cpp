@@ -139,7 +139,7 @@ TEST(FrameStream, ClientMaySeekAndCloseFromACallback) {
 
 TEST(FrameStream, DamageEndsInAResult) {
   const TemporaryFolder folder;
-  for (const char* name : {"a.mp3", "a.ac3"}) {
+  for (const char* name : {"a.mp3", "a.ac3", "a.aac"}) {
     RunTool(kNoise + std::string("-t 0.3 ") + folder / name);
     const Bytes file = ReadWholeFile(folder / name);
     int way = 0;
