@@ -146,17 +146,21 @@ TEST(CompressedFiles, HoldTheFramesThatWereWritten) {
     const AudioStreamBasicDescription format = {
         .sampleRate = 44100, .formatID = SONORIX_4CC(test.formatID), .channelsPerFrame = 2};
     const std::string path = folder / "out";
-    ExtFile file = ExtFile::Create(path, test.fileType, format);
-    ASSERT_EQ(file.SetClientFormat(LinearPCM(44100, 2, 32, true, true)), 0);
-    for (size_t i = 0; i < written.size(); i += 2000) {
-      ASSERT_EQ(WriteFrames(file, Samples(&written[i], &written[i] + 2000)), 0);
-    }
-    ASSERT_EQ(file.Dispose(), 0);
+    for (const auto write : {ExtAudioFileWrite, ExtAudioFileWriteAsync}) {
+      ExtFile file = ExtFile::Create(path, test.fileType, format);
+      ASSERT_EQ(file.SetClientFormat(LinearPCM(44100, 2, 32, true, true)), 0);
+      for (size_t i = 0; i < written.size(); i += 2000) {
+        Samples block(&written[i], &written[i] + 2000);
+        const AudioBufferList list = {1, {{2, 8000, block.data()}}};
+        ASSERT_EQ(write(file, 1000, &list), 0);
+      }
+      ASSERT_EQ(file.Dispose(), 0);
 
-    const Samples found = ReadFrames(OpenAsFloats(path), 1000);
-    ASSERT_EQ(found.size(), written.size());
-    EXPECT_EQ(DelayOf(found, written), 0);
-    EXPECT_TRUE(!test.isLossless || found == written);
+      const Samples found = ReadFrames(OpenAsFloats(path), 1000);
+      ASSERT_EQ(found.size(), written.size());
+      EXPECT_EQ(DelayOf(found, written), 0);
+      EXPECT_TRUE(!test.isLossless || found == written);
+    }
   }
 }
 

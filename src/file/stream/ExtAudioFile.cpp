@@ -248,8 +248,7 @@ void ExtAudioFile::SetClientFormat(const HvStreamBasicDescription& format, const
   }
   const bool formatChanged = mClientFormat.formatID == 0 || !(mClientFormat == format);
   const bool layoutChanged = layout ? !(*layout == mClientLayout) : mClientLayout.NumberChannels() != 0;
-  // Without the converter that it needs, an earlier attempt failed.
-  if (!formatChanged && !layoutChanged && (mConverter || mClientFormat == mFileFormat)) return;
+  if (!formatChanged && !layoutChanged && !LacksConverter()) return;
   if (mState == State::kClosed || mState == State::kWriting) {
     throw HvXException("audio file format not yet known", kExtFileError_InvalidOperationOrder);
   }

@@ -79,6 +79,8 @@ class ExtAudioFile final : public TOpaqueObject<ExtAudioFileRef, ExtAudioFile> {
   bool IsWriting() const { return mState >= State::kCreating; }
   HvStreamBasicDescription StoredFormat() const { return mClientFormat.formatID != 0 ? mClientFormat : mFileFormat; }
   bool IsClientPCM() const { return mClientFormat.framesPerPacket == 1; }
+  /// The client's format was refused for want of a codec: what passes now would be taken for something else.
+  bool LacksConverter() const { return !mConverter && mClientFormat.formatID != 0 && !(mClientFormat == mFileFormat); }
 
   // The file's format and what follows from it.
   void GetExistingFileInfo();

@@ -130,7 +130,9 @@ bool ExtAudioFile::SkipFrames(UInt32 capacity, AudioBufferList& ioData) {
 }
 
 UInt32 ExtAudioFile::Read(UInt32 frames, AudioBufferList& ioData) {
-  if (mState != State::kReading) throw HvXException("can't read from this file", kExtFileError_InvalidOperationOrder);
+  if (mState != State::kReading || LacksConverter()) {
+    throw HvXException("can't read from this file", kExtFileError_InvalidOperationOrder);
+  }
   RequireBuffers(ioData);
   if (mClientMaxPacketSize == 0) {
     throw HvXException("client maximum packet size is 0", kExtFileError_MaxPacketSizeUnknown);
@@ -198,7 +200,7 @@ SInt64 ExtAudioFile::PacketToFrame(SInt64 packet) const {
 
 OSStatus ExtAudioFile::Write(UInt32 frames, const AudioBufferList& data) {
   if (data.numberBuffers != (mConverter ? mClientFormat.NumberBuffers() : 1)) return kParameterError;
-  if (mState != State::kReadyToWrite && mState != State::kWriting) {
+  if ((mState != State::kReadyToWrite && mState != State::kWriting) || LacksConverter()) {
     throw HvXException("can't write to this file", kExtFileError_InvalidOperationOrder);
   }
   if (!mIOBuffer) AllocateBuffers(false);

@@ -109,6 +109,16 @@ TEST(ExtAudioFile, AnswersItsProperties) {
   EXPECT_TRUE(ReadFrames(file, 100) == Frames(100, 900));
 }
 
+TEST(ExtAudioFile, WithoutACodecNothingPasses) {
+  const TemporaryFolder folder;
+  constexpr AudioStreamBasicDescription kCompressed = {
+      .sampleRate = 44100, .formatID = FourCC("aac "), .framesPerPacket = 1024, .channelsPerFrame = 2};
+  ExtFile file = ExtFile::Create(folder / "sound.hvf", kFileType_HVF, kCompressed);
+  EXPECT_NE(file.SetClientFormat(kFloatStereo), 0);
+  EXPECT_NE(file.SetClientFormat(kFloatStereo), 0);
+  EXPECT_EQ(WriteFrames(file, Frames(0, 1000)), kExtFileError_InvalidOperationOrder);
+}
+
 TEST(ExtAudioFile, AFullDiskIsReported) {
   for (const bool later : {false, true}) {
     MemoryFile disk;

@@ -88,6 +88,69 @@ TEST(FrameStream, FindsTheFewFramesOfAShortSound) {
   }
 }
 
+TEST(FrameStream, FramesOfAnotherRateAreForThoseWhoAcceptThem) {
+  const TemporaryFolder folder;
+  RunTool(kNoise + std::string("-write_xing 0 -id3v2_version 0 ") + folder / "a.mp3");
+  RunTool(kNoise + std::string("-ar 22050 -write_xing 0 -id3v2_version 0 ") + folder / "b.mp3");
+  Bytes file = ReadWholeFile(folder / "a.mp3");
+  const Bytes slower = ReadWholeFile(folder / "b.mp3");
+  file.insert(file.end(), slower.begin(), slower.end());
+  auto expected = PacketsOfFile(folder / "a.mp3");
+  EXPECT_TRUE(ParseInEveryWay(file) == expected);
+
+  const auto others = PacketsOfFile(folder / "b.mp3");
+  expected.insert(expected.end(), others.begin(), others.end());
+  for (int way = 0; way < 4; ++way) {
+    StreamClient client;
+    client.onProperty = [&](UInt32 property) {
+      const UInt32 on = 1;
+      if (property != kFileStreamProperty_ReadyToProducePackets) return;
+      EXPECT_EQ(AudioFileStreamSetProperty(client.Stream(), kFileStreamProperty_AcceptAnyFormat, sizeof on, &on), 0);
+    };
+    for (const ByteSpan piece : CutForClient(file, way)) EXPECT_EQ(client.Feed(piece), 0);
+    EXPECT_EQ(client.Flush(), 0);
+    EXPECT_TRUE(client.Packets() == expected) << way << ": " << client.Packets().size();
+    EXPECT_EQ(client.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).sampleRate, 22050);
+  }
+}
+
+TEST(FrameStream, LeavesOutHeadersWithChecksums) {
+  const TemporaryFolder folder;
+  RunTool(kNoise + std::string(folder / "a.aac"));
+  const auto frames = PacketsOfFile(folder / "a.aac");
+  std::vector<StreamPacket> expected;
+  Bytes file;
+  for (const StreamPacket& frame : frames) {
+    expected.emplace_back(frame.begin() + 7, frame.end());
+    Bytes header(frame.begin(), frame.begin() + 7);
+    header[1] &= 0xFE;
+    const auto setLength = [&](size_t length) {
+      header[3] = static_cast<UInt8>((header[3] & 0xFC) | length >> 11);
+      header[4] = static_cast<UInt8>(length >> 3);
+      header[5] = static_cast<UInt8>((header[5] & 0x1F) | length << 5);
+    };
+    setLength(frame.size() + 2);
+    file.insert(file.end(), header.begin(), header.end());
+    file.insert(file.end(), {0x12, 0x34});
+    file.insert(file.end(), expected.back().begin(), expected.back().end());
+    setLength(8);  // less than the header with its checksum
+    file.insert(file.end(), header.begin(), header.end());
+  }
+  EXPECT_TRUE(ParseInEveryWay(file) == expected);
+}
+
+TEST(FrameStream, TakesExchangedBytesAsTheyAre) {
+  const TemporaryFolder folder;
+  RunTool(kNoise + std::string(folder / "a.ac3"));
+  const auto swap = [](Bytes bytes) {
+    for (size_t i = 0; i + 1 < bytes.size(); i += 2) std::swap(bytes[i], bytes[i + 1]);
+    return bytes;
+  };
+  auto expected = PacketsOfFile(folder / "a.ac3");
+  for (StreamPacket& packet : expected) packet = swap(packet);
+  EXPECT_TRUE(ParseInEveryWay(swap(ReadWholeFile(folder / "a.ac3"))) == expected);
+}
+
 TEST(FrameStream, AnnouncesTagsToThoseWhoAsk) {
   const TemporaryFolder folder;
   RunTool(kNoise + std::string("-b:a 128k -write_xing 0 -id3v2_version 0 ") + folder / "cbr.mp3");
