@@ -98,16 +98,13 @@ TEST(CompressedFiles, SoundAsInOtherPrograms) {
     ASSERT_GE(expected.size(), found.size());
     EXPECT_EQ(LargestDifference(found.data(), expected.data(), found.size()), 0);
 
-    // Wherever a decoder starts, it soon gives the same.
-    constexpr size_t kSettling = 8000, kCompared = 4000;
+    // Wherever a decoder starts, it gives the same.
+    constexpr size_t kCompared = 12000;
     for (const SInt64 frame : {17000, 3, 7777}) {
       ASSERT_EQ(ExtAudioFileSeek(file, frame), 0);
-      const Samples part = ReadFrames(file, 1000, kSettling + kCompared, test.channels);
-      ASSERT_EQ(part.size(), (kSettling + kCompared) * test.channels);
-      EXPECT_LE(LargestDifference(&part[kSettling * test.channels], &found[(frame + kSettling) * test.channels],
-                                  kCompared * test.channels),
-                test.afterSeek)
-          << frame;
+      const Samples part = ReadFrames(file, 1000, kCompared, test.channels);
+      ASSERT_EQ(part.size(), kCompared * test.channels);
+      EXPECT_LE(LargestDifference(part.data(), &found[frame * test.channels], part.size()), test.afterSeek) << frame;
     }
   }
 }

@@ -97,6 +97,7 @@ class ExtAudioFile final : public TOpaqueObject<ExtAudioFileRef, ExtAudioFile> {
   SInt64 FileDataOffset();
   SInt64 FrameToPacket(SInt64 frame) const;
   SInt64 PacketToFrame(SInt64 packet) const;
+  UInt32 PreRollPackets() const;
   SInt64 ClientFrames(SInt64 decodedFrames) const;
   UInt32 EndOnPage(UInt32 packets);
 

@@ -168,12 +168,18 @@ UInt32 ExtAudioFile::Read(UInt32 frames, AudioBufferList& ioData) {
   return frames;
 }
 
+/// Packets that a decoder needs before the wanted one to give the same as without the seek.
+UInt32 ExtAudioFile::PreRollPackets() const {
+  if (!mConverter || mFileFormat.bitsPerChannel != 0) return 0;
+  return mFileFormat.formatID == FourCC(".mp3") ? 10 : 1;  // MP3 frames keep parts of their data in earlier ones
+}
+
 void ExtAudioFile::Seek(SInt64 frame) {
   if (frame == mFramePosition) return;
   if (mState != State::kReading || frame < 0 || !mClientFormat.IsPCM()) {
     throw HvXException("seek to frame in audio file", kExtFileError_InvalidSeek);
   }
-  mPacketPosition = std::max<SInt64>(0, FrameToPacket(frame));
+  mPacketPosition = std::max<SInt64>(0, FrameToPacket(frame) - PreRollPackets());
   mFramesToSkip = ClientFrames(frame - (PacketToFrame(mPacketPosition) - mPrimingFrames));
   mEndPosition = frame + mValidFrames - ClientFrames(frame);
   mFramePosition = frame;

@@ -8,7 +8,7 @@
 
 namespace {
 
-const std::string kSound = "ffmpeg -v error -y -f lavfi -i anoisesrc=d=1:r=44100:a=0.3 -ac 2 ";
+const std::string kSound = "ffmpeg -v error -y -f lavfi -i anoisesrc=d=1:r=44100:a=0.3:seed=1 -ac 2 ";
 
 size_t ByteCount(const std::vector<StreamPacket>& packets) {
   return std::accumulate(packets.begin(), packets.end(), size_t{0},

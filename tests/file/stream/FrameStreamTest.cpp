@@ -7,7 +7,7 @@ namespace {
 
 using Bytes = std::vector<UInt8>;
 
-const char* const kNoise = "ffmpeg -v error -f lavfi -i anoisesrc=d=2:r=44100:a=0.3 ";
+const char* const kNoise = "ffmpeg -v error -f lavfi -i anoisesrc=d=2:r=44100:a=0.3:seed=1 ";
 
 TEST(FrameStream, PacketsAreTheSameHoweverTheyCome) {
   const TemporaryFolder folder;
