@@ -7,7 +7,7 @@
 class ADTSAudioStream final : public FrameStream {
  public:
   ADTSAudioStream(AudioFileStreamWrapper& stream, OSType fileType)
-      : FrameStream(stream, fileType, {.headerSize = 7, .followers = 0, .canChangeFormat = false}) {}
+      : FrameStream(stream, fileType, {.headerSize = 7, .followers = 1, .canChangeFormat = false}) {}
 
   OSStatus GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) override;
   OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) override;

@@ -1,5 +1,7 @@
 #include "file/stream/FrameStream.h"
 
+#include <algorithm>
+
 #include "Sonorix/AudioFormat.h"
 #include "file/id3/ID3TagBase.h"
 #include "utility/Saturate.h"
@@ -48,9 +50,9 @@ bool FrameStream::AnnounceTag(ByteSpan bytes, size_t offset) {
   return true;
 }
 
-FrameStream::Chain FrameStream::FollowChain(const Frame& first) {
+FrameStream::Chain FrameStream::FollowChain(const Frame& first, int length) {
   UInt64 offset = first.size;
-  for (int followers = 0; followers < mTraits.followers; ++followers) {
+  for (int followers = 0; followers < length; ++followers) {
     const UInt8* bytes = Input().Peek(offset + mTraits.headerSize);
     if (!bytes) return followers > 0 || mFlushing ? Chain::kHolds : Chain::kEndsEarly;
     const ByteSpan rest = Input().Available().subspan(offset);
@@ -62,9 +64,12 @@ FrameStream::Chain FrameStream::FollowChain(const Frame& first) {
   return Chain::kHolds;
 }
 
-bool FrameStream::FindFirstFrame(Frame& frame) {
+/// A frame right behind the last one is believed. Behind junk, which may look like a frame, others must follow it.
+bool FrameStream::FindNextFrame(Frame& frame) {
+  const int length = mIsLost ? mTraits.followers : std::min(mTraits.followers, 1);
   while (FindFrame(frame)) {
-    const Chain chain = FollowChain(frame);
+    if (!mIsLost && Input().Position() == mEndOfLastFrame) return true;
+    const Chain chain = FollowChain(frame, length);
     if (chain == Chain::kHolds) return true;
     if (chain == Chain::kEndsEarly) return false;
     Input().Skip(1);
@@ -75,7 +80,7 @@ bool FrameStream::FindFirstFrame(Frame& frame) {
 bool FrameStream::ParseHeader() {
   while (true) {
     Frame frame;
-    if (!FindFirstFrame(frame) || !Input().Peek(frame.size)) return false;
+    if (!FindNextFrame(frame) || !Input().Peek(frame.size)) return false;
     const ByteSpan bytes = Input().Available().first(frame.size);
     if (ReadInformationFrame(frame, bytes)) {
       Input().Skip(frame.size);
@@ -84,7 +89,7 @@ bool FrameStream::ParseHeader() {
     mDataFormat = frame.format;
     mHasFormat = true;
     mIsLost = false;
-    mDataOffset = Input().Position();
+    mDataOffset = mEndOfLastFrame = Input().Position();
     AnnounceFormat(frame, bytes);
     return true;
   }
@@ -99,7 +104,7 @@ void FrameStream::AnnounceFormat(const Frame&, ByteSpan) {
 
 bool FrameStream::GeneratePackets() {
   Frame frame;
-  while (mIsLost ? FindFirstFrame(frame) : FindFrame(frame)) {
+  while (FindNextFrame(frame)) {
     if (!Input().Peek(frame.size)) return false;
     mIsLost = false;
     if (!HaveSameTiming(frame.format, mDataFormat)) {
@@ -117,6 +122,7 @@ bool FrameStream::GeneratePackets() {
       end += frame.size;
     } while (bytes.size() - end >= mTraits.headerSize && ReadFrame(bytes.subspan(end), frame) && IsSameStream(frame) &&
              frame.size <= bytes.size() - end);
+    mEndOfLastFrame = Input().Position() + static_cast<SInt64>(end);
     DeliverPackets(static_cast<UInt32>(end), static_cast<UInt32>(mFrames.size()), mFrames.data());
   }
   return false;

@@ -47,15 +47,16 @@ class FrameStream : public AudioFileStreamObject {
  private:
   bool ReadFrame(ByteSpan bytes, Frame& frame);
   bool FindFrame(Frame& frame);
-  bool FindFirstFrame(Frame& frame);
+  bool FindNextFrame(Frame& frame);
   enum class Chain { kBroken, kHolds, kEndsEarly };
-  Chain FollowChain(const Frame& first);
+  Chain FollowChain(const Frame& first, int length);
   bool AnnounceTag(ByteSpan bytes, size_t offset);
 
   const Traits mTraits;
   bool mAcceptAnyFormat = false;
   bool mHasFormat = false;
-  bool mIsLost = true;  // the next frame must prove itself by those that follow
+  bool mIsLost = true;  // nothing tells where the next frame starts
+  SInt64 mEndOfLastFrame = 0;
   bool mFlushing = false;
   SInt32 mTagOffset = 0;
   std::vector<AudioStreamPacketDescription> mFrames;

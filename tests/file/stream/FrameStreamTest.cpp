@@ -134,9 +134,15 @@ TEST(FrameStream, LeavesOutHeadersWithChecksums) {
     file.insert(file.end(), {0x12, 0x34});
     file.insert(file.end(), expected.back().begin(), expected.back().end());
     setLength(8);  // less than the header with its checksum
-    file.insert(file.end(), header.begin(), header.end());
+    if (expected.size() == 10) file.insert(file.end(), header.begin(), header.end());
   }
   EXPECT_TRUE(ParseInEveryWay(file) == expected);
+
+  // A client that comes in late may see what looks like a frame of another stream first.
+  Bytes late = {0xFF, 0xF1, 0x4C, 0x80, 0x04, 0x1F, 0xFC};  // 48 kHz, 32 bytes
+  late.resize(20);
+  late.insert(late.end(), file.begin(), file.end());
+  EXPECT_TRUE(ParseInEveryWay(late) == expected);
 }
 
 TEST(FrameStream, TakesExchangedBytesAsTheyAre) {
