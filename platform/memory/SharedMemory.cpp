@@ -84,7 +84,9 @@ void RemoveAbandonedSharedMemory() {
   for (const auto& entry : std::filesystem::directory_iterator("/dev/shm", error)) {
     const std::string name = entry.path().filename();
     struct stat state;
-    if (stat(entry.path().c_str(), &state) == 0 && state.st_uid == geteuid() && IsAbandoned(name.c_str())) {
+    // Root gives its blocks to the users of its clients.
+    const bool isMine = stat(entry.path().c_str(), &state) == 0 && (state.st_uid == geteuid() || geteuid() == 0);
+    if (isMine && IsAbandoned(name.c_str())) {
       shm_unlink(name.c_str());
     }
   }

@@ -51,20 +51,21 @@ class IncomingMessage {
  public:
   explicit IncomingMessage(Packet& packet) : mPacket(packet) {}
 
-  bool Unpack(mach_port_t local, const MessageTransfer& transfer, void* buffer) {
+  bool Unpack(Awaited awaited, const MessageTransfer& transfer, void* buffer) {
     MessageHeader header;
     if (mPacket.Size() < sizeof header) return false;
     std::memcpy(&header, mPacket.Bytes(), sizeof header);
+    const bool isAnswer = (header.bits & 0xFF) == kPort_MoveSendOnce;
     const size_t trailerSize = transfer.withSender ? sizeof(MessageTrailer) : kShortTrailerSize;
-    if (header.size < sizeof header || header.size > mPacket.Size() || IsNotice(header.identifier) ||
-        TrailerOffset(header.size) + trailerSize > transfer.receiveSize) {
+    if (isAnswer != (awaited == Awaited::kAnswer) || IsNotice(header.identifier) || header.size < sizeof header ||
+        header.size > mPacket.Size() || TrailerOffset(header.size) + trailerSize > transfer.receiveSize) {
       return false;
     }
     std::memcpy(buffer, mPacket.Bytes(), header.size);
     const bool wantsAnswer = (header.bits >> 8 & 0xFF) == kPort_MakeSendOnce;
     header.bits &= kMessage_Complex;
     header.remote = kNoPort;
-    header.local = local;
+    header.local = transfer.receiveFrom;
     header.reserved = 0;
     std::memcpy(buffer, &header, sizeof header);
 
@@ -247,6 +248,6 @@ void OutgoingMessage::GiveUpMoved() {
   }
 }
 
-bool UnpackMessage(Packet& packet, mach_port_t local, const MessageTransfer& transfer, void* buffer) {
-  return IncomingMessage(packet).Unpack(local, transfer, buffer);
+bool UnpackMessage(Packet& packet, Awaited awaited, const MessageTransfer& transfer, void* buffer) {
+  return IncomingMessage(packet).Unpack(awaited, transfer, buffer);
 }

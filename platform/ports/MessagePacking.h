@@ -71,6 +71,9 @@ class OutgoingMessage {
   std::optional<Descriptor> mMade[kMostDescriptors];
 };
 
-/// Turns a packet that came to a port into a message of this process. False when it is no sound message or does not
+/// Answers come to those who wait for them, never to a port. Otherwise a client who names a server's own port for the
+/// answer would have the server send itself a request, with all its rights.
+enum class Awaited { kAnswer, kRequest };
+/// Turns a packet into a message of this process. False when it is no sound message, not the awaited one, or does not
 /// fit into the buffer: then nothing of it is left.
-bool UnpackMessage(Packet& packet, mach_port_t local, const MessageTransfer& transfer, void* buffer);
+bool UnpackMessage(Packet& packet, Awaited awaited, const MessageTransfer& transfer, void* buffer);

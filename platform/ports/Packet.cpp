@@ -67,6 +67,11 @@ void Packet::Clear() {
   mSize = 0;
 }
 
+bool IsConnected(int socket) {
+  pollfd state = {socket, 0, 0};
+  return poll(&state, 1, 0) == 0;
+}
+
 PortStatus SendPacket(int socket, iovec* parts, size_t partCount, const int* descriptors, size_t descriptorCount,
                       int32_t timeout) {
   alignas(cmsghdr) char control[CMSG_SPACE(kMostDescriptors * sizeof(int))] = {};

@@ -49,6 +49,9 @@ class Packet {
   alignas(8) uint8_t mBytes[kMostPacketBytes];  // not initialised: it is large
 };
 
+/// Whether there is still somebody at the socket's other end.
+bool IsConnected(int socket);
+
 /// Waits until the socket takes the packet, so many milliseconds at most.
 PortStatus SendPacket(int socket, iovec* parts, size_t partCount, const int* descriptors, size_t descriptorCount,
                       int32_t timeout);

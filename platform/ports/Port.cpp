@@ -54,7 +54,7 @@ PortStatus Call(MessageHeader* message, const MessageTransfer& transfer) {
       WriteNotice(message, transfer.receiveFrom, kNotice_LostReply, kNoPort);
       return kPort_OK;
     }
-    if (result == Packet::Result::kReceived && UnpackMessage(packet, transfer.receiveFrom, transfer, message)) {
+    if (result == Packet::Result::kReceived && UnpackMessage(packet, Awaited::kAnswer, transfer, message)) {
       return kPort_OK;
     }
   }
@@ -70,7 +70,7 @@ PortStatus Receive(void* buffer, const MessageTransfer& transfer) {
     const PortStatus status = right->Receive(packet, deadName, countdown.Left());
     if (status != kPort_OK) return status;
     if (deadName == kNoPort) {
-      if (UnpackMessage(packet, transfer.receiveFrom, transfer, buffer)) return kPort_OK;
+      if (UnpackMessage(packet, Awaited::kRequest, transfer, buffer)) return kPort_OK;
     } else if (PortSpace::Get().TurnIntoDeadName(deadName)) {
       WriteNotice(buffer, transfer.receiveFrom, kNotice_DeadName, deadName);
       return kPort_OK;

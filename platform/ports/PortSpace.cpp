@@ -1,8 +1,8 @@
 #include "platform/ports/PortSpace.h"
 
-#include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <mutex>
 #include <system_error>
@@ -24,15 +24,11 @@ uint64_t SendRight::IdentityOf(int socket) {
   return identity;
 }
 
-bool SendRight::IsAlive() const {
-  pollfd state = {mSocket.Get(), 0, 0};
-  return poll(&state, 1, 0) == 0;
-}
-
-void SendRight::SetWatch(ReceiveRight& watcher, mach_port_t name) {
+void SendRight::AddWatch(const std::shared_ptr<ReceiveRight>& watcher, mach_port_t name) {
   const std::lock_guard lock(mWatchMutex);
-  mWatch.reset();
-  mWatch = watcher.Watch(mSocket.Get(), name);
+  std::erase_if(mWatches, [](const auto& watch) { return !watch->Watcher(); });
+  const auto isSame = [&](const auto& watch) { return watch->Watcher() == watcher; };
+  if (std::ranges::none_of(mWatches, isSame)) mWatches.push_back(watcher->Watch(mSocket.Get(), name));
 }
 
 PortSpace& PortSpace::Get() { return PerProcess<PortSpace>(); }
@@ -174,7 +170,7 @@ PortStatus PortSpace::RequestNotice(mach_port_t port, mach_port_t notifyPort) {
     right = entry->send;
   }
   if (right) {
-    right->SetWatch(*notify, port);
+    right->AddWatch(notify, port);
   } else {
     notify->PostNotice(port);
   }

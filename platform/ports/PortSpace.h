@@ -28,9 +28,9 @@ class SendRight {
 
   int Socket() const { return mSocket.Get(); }
   uint64_t Identity() const { return mIdentity; }
-  bool IsAlive() const;
-  /// In place of an earlier watch.
-  void SetWatch(ReceiveRight& watcher, mach_port_t name);
+  bool IsAlive() const { return IsConnected(mSocket.Get()); }
+  /// Does nothing when the watcher watches already.
+  void AddWatch(const std::shared_ptr<ReceiveRight>& watcher, mach_port_t name);
 
   /// A number that the kernel gives to one socket only.
   static uint64_t IdentityOf(int socket);
@@ -39,7 +39,7 @@ class SendRight {
   const Descriptor mSocket;
   const uint64_t mIdentity;
   std::mutex mWatchMutex;
-  std::unique_ptr<DeathWatch> mWatch;
+  std::vector<std::unique_ptr<DeathWatch>> mWatches;
 };
 
 /// The names of this process and the rights behind them.

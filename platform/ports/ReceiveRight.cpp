@@ -43,7 +43,7 @@ void LearnSenders(int socket) {
 }  // namespace
 
 DeathWatch::~DeathWatch() {
-  if (const auto watcher = mWatcher.lock()) watcher->Unwatch(mNumber, mSocket);
+  if (const auto watcher = Watcher()) watcher->Unwatch(mNumber);
 }
 
 ReceiveRight::ReceiveRight() : mEvents(epoll_create1(EPOLL_CLOEXEC)) {
@@ -88,16 +88,26 @@ std::unique_ptr<DeathWatch> ReceiveRight::Watch(int socket, mach_port_t name) {
     if (!Add(socket, number, 0)) ThrowError("watch");
     mWatched.emplace(number, Watched{socket, name});
   }
-  return std::make_unique<DeathWatch>(weak_from_this(), number, socket);
+  return std::make_unique<DeathWatch>(weak_from_this(), number);
 }
 
-void ReceiveRight::Unwatch(uint64_t number, int socket) {
+void ReceiveRight::Unwatch(uint64_t number) {
   const std::lock_guard lock(mLock);
-  if (mWatched.erase(number) > 0) Remove(socket);
+  const auto found = mWatched.find(number);
+  if (found == mWatched.end()) return;
+  const auto [socket, name] = found->second;
+  Remove(socket);
+  mWatched.erase(found);
+  // The right ends with the first watcher that sees the death: the others have yet to hear of it.
+  if (!IsConnected(socket)) PostNoticeLocked(name);
 }
 
 void ReceiveRight::PostNotice(mach_port_t deadName) {
   const std::lock_guard lock(mLock);
+  PostNoticeLocked(deadName);
+}
+
+void ReceiveRight::PostNoticeLocked(mach_port_t deadName) {
   mNotices.push_back(deadName);
   Call();
 }

@@ -11,20 +11,20 @@
 
 class ReceiveRight;
 
-/// Has a notice port told when the socket's other end has gone. Ends with the object.
+/// Has a notice port told when a socket's other end has gone. Ends with the object.
 class DeathWatch {
  public:
-  DeathWatch() = default;
-  DeathWatch(std::weak_ptr<ReceiveRight> watcher, uint64_t number, int socket)
-      : mWatcher(std::move(watcher)), mNumber(number), mSocket(socket) {}
+  DeathWatch(std::weak_ptr<ReceiveRight> watcher, uint64_t number) : mWatcher(std::move(watcher)), mNumber(number) {}
   DeathWatch(const DeathWatch&) = delete;
   DeathWatch& operator=(const DeathWatch&) = delete;
   ~DeathWatch();
 
+  /// Null once the notice port has gone.
+  std::shared_ptr<ReceiveRight> Watcher() const { return mWatcher.lock(); }
+
  private:
-  std::weak_ptr<ReceiveRight> mWatcher;
-  uint64_t mNumber = 0;
-  int mSocket = -1;
+  const std::weak_ptr<ReceiveRight> mWatcher;
+  const uint64_t mNumber;
 };
 
 /// What a named port holds beside its connections.
@@ -68,10 +68,11 @@ class ReceiveRight : public std::enable_shared_from_this<ReceiveRight> {
   bool Add(int socket, uint64_t number, uint32_t events);
   void Remove(int socket);
   void Call();
+  void PostNoticeLocked(mach_port_t deadName);
   bool ServeEvent(uint64_t number, Packet& packet, mach_port_t& outDeadName);
   void Accept();
   void AcceptAgain();
-  void Unwatch(uint64_t number, int socket);
+  void Unwatch(uint64_t number);
 
   struct Watched {
     int socket;

@@ -41,11 +41,15 @@ void Dispatch(MessageHeader* request, const MIGRoutine& routine, MIGErrorReply* 
   }
 
   if (!(reply->header.bits & kMessage_Complex) && reply->returnCode != kNoError) {
-    if (reply->returnCode == kMIG_NoReply) return;
-    request->remote = kNoPort;
+    if (reply->returnCode != kMIG_NoReply) request->remote = kNoPort;  // stays for the answer
     mach_msg_destroy(request);
+    if (reply->returnCode == kMIG_NoReply) return;
   }
-  if (reply->header.remote != kNoPort) SendReply(reply, port);
+  if (reply->header.remote != kNoPort) {
+    SendReply(reply, port);
+  } else {
+    mach_msg_destroy(reply);  // of a client who sent a request without a port for the answer
+  }
 }
 
 }  // namespace

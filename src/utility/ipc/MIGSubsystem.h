@@ -9,7 +9,7 @@ enum MIGStatus : OSStatus {
   kMIG_ReplyMismatch = -301,  // the answer to something else
   kMIG_BadIdentifier = -303,
   kMIG_BadArguments = -304,  // not the expected size or shape
-  kMIG_NoReply = -305,       // the server's function wants none sent
+  kMIG_NoReply = -305,       // the server's function wants none sent: a client who waits sees kMIG_ServerDied
   kMIG_ArrayTooLarge = -307,
   kMIG_ServerDied = -308,
   kMIG_TrailerError = -309,

@@ -303,6 +303,13 @@ OSStatus SendRequest(const MessageTarget& target, const typename Message::In& in
   return MessageCall<Message>::Send(target, in, arguments...);
 }
 
+/// Tells a client something, from a server: never waits for him. kSend_TimedOut when he has not read for long.
+template <class Message, class... Arguments>
+OSStatus SendCallback(mach_port_t client, const typename Message::In& in, Arguments&&... arguments) {
+  static_assert(!Message::kWantsReply, "a server does not wait for its clients");
+  return MessageCall<Message>::Send({client, 0}, in, arguments...);
+}
+
 template <class Function>
 inline constexpr bool kTakesSender = false;
 template <class... Others>
@@ -347,17 +354,15 @@ class Serves {
                                           std::apply([](auto&... each) { return std::tie(each...); }, results));
     const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] { return std::apply(Handler, arguments); });
     if (status != kNoError) return status;
+    if (!Message::kWantsReply) return kMIG_NoReply;
 
-    if constexpr (Message::kWantsReply) {
-      WithIndices(given, [&](auto... index) {
-        (WriteGiven<Given>(Reply::DescriptorAt(reply, index), out, std::get<index>(results)), ...);
-      });
-      if (!Reply::Write(reply, out)) return kMIG_ArrayTooLarge;
-    }
+    WithIndices(given, [&](auto... index) {
+      (WriteGiven<Given>(Reply::DescriptorAt(reply, index), out, std::get<index>(results)), ...);
+    });
+    if (!Reply::Write(reply, out)) return kMIG_ArrayTooLarge;
+    WithIndices(given, [&](auto... index) { (GiveAway(std::get<index>(results)), ...); });
     WithIndices(taken, [&](auto... index) { (Taken::EndView(Request::DescriptorAt(request, index)), ...); });
-    if (Message::kWantsReply) return kNoError;
-    mach_port_mod_refs(request->remote, PortRight::kSend, -1);  // of a client that waits all the same
-    return kMIG_NoReply;
+    return kNoError;
   }
 
   template <bool Present, class Argument>
@@ -373,11 +378,12 @@ class Serves {
   static void WriteGiven(void* descriptor, Out& out, Argument& argument) {
     if constexpr (std::is_same_v<Argument, MessageMemory>) {
       Kind::Write(descriptor, out, argument, true);
-      argument.Release();
     } else {
       Kind::Write(descriptor, out, argument);
     }
   }
+  static void GiveAway(MessageMemory& memory) { memory.Release(); }
+  static void GiveAway(mach_port_t) {}
 
  public:
   static constexpr SInt32 kIdentifier = Message::kIdentifier;

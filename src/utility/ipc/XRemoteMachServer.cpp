@@ -13,7 +13,8 @@ mach_port_t XRemoteMachServer::GetServerPort() {
   mach_port_t port;
   {
     const HvMutex::Locker lock(mLock);
-    if (mCurrent.port != kNoPort) return mCurrent.port;
+    // Its death may not have been served yet: the thread that does so can be busy.
+    if (IsPortAlive(mCurrent.port)) return mCurrent.port;
     if (bootstrap_look_up(mName, &port) != kPort_OK) {
       XLog::Log(3, "Couldn't connect to %s; %s will not be usable", mName, mDependents);
       return kNoPort;
@@ -49,7 +50,7 @@ void XRemoteMachServer::PortDied(mach_port_t port) {
       processID = found->processID;
       mIncarnations.erase(found);
     }
-    mCurrent = {};
+    if (!IsPortAlive(mCurrent.port)) mCurrent = {};
   }
   ServerPortDied(processID);
 }

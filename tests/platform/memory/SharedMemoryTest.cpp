@@ -112,7 +112,8 @@ PEER(DyingCreator) {
   if (argument.find("RemoteIO") != std::string::npos) {
     std::snprintf(name, sizeof name, argument.c_str(), 'o', static_cast<unsigned>(getpid()) << 12 | 5);
   }
-  std::cout << CreateSharedMemory(name, 4096, geteuid(), memory) << std::endl << name << std::endl;
+  std::cout << CreateSharedMemory(name, 4096, geteuid() == 0 ? kNobody : geteuid(), memory) << std::endl
+            << name << std::endl;
   std::cin.get();
   return 0;
 }
@@ -122,13 +123,11 @@ TEST(SharedMemory, ServerRemovesTheBlocksOfItsDeadPredecessor) {
     Peer creator("DyingCreator", format);
     EXPECT_EQ(creator.Hear(), "0");
     const std::string name = creator.Hear();
-    std::span<std::byte> memory;
     RemoveAbandonedSharedMemory();
-    ASSERT_EQ(OpenSharedMemory(name.c_str(), 4096, memory), 0) << name;
-    CloseSharedMemory(memory, nullptr);
+    EXPECT_EQ(access(("/dev/shm/" + name).c_str(), F_OK), 0) << name;
     creator.Kill();
     RemoveAbandonedSharedMemory();
-    EXPECT_EQ(OpenSharedMemory(name.c_str(), 4096, memory), ENOENT) << name;
+    EXPECT_NE(access(("/dev/shm/" + name).c_str(), F_OK), 0) << name;
   }
 }
 

@@ -184,6 +184,7 @@ class HostileClient {
     }
     return sendmsg(mSocket, &message, MSG_NOSIGNAL) >= 0;
   }
+  int Socket() const { return mSocket; }
 
  private:
   const int mSocket;
@@ -231,7 +232,9 @@ TEST_F(Ports, TellWhenTheServerDies) {
   ASSERT_EQ(peer.Hear(), "no error");
   const mach_port_t server = LookUp(), notify = NewPort();
   EXPECT_EQ(RequestDeadNameNotice(server, notify), kPort_OK);
-  EXPECT_EQ(RequestDeadNameNotice(server, notify), kPort_OK);  // in place of the first
+  EXPECT_EQ(RequestDeadNameNotice(server, notify), kPort_OK);  // changes nothing
+  const mach_port_t other = NewPort();
+  EXPECT_EQ(RequestDeadNameNotice(server, other), kPort_OK);
   EXPECT_EQ(RequestDeadNameNotice(kNoPort, notify), kPort_UnknownName);
 
   EchoMessage message = MakeEcho(server, kDrop);
@@ -249,14 +252,15 @@ TEST_F(Ports, TellWhenTheServerDies) {
   killer.join();
 
   EXPECT_EQ(NextNotice(notify), server);
+  EXPECT_EQ(NextNotice(other), server);
   EXPECT_EQ(NextNotice(notify, 50), kNoPort);
   EXPECT_FALSE(IsPortAlive(server));
   message = MakeEcho(server, kEcho);
   EXPECT_EQ(Call(message), kSend_InvalidDestination);
-  // One reference of the look-up and one of the notice; a dead name is reported again at once.
+  // One reference of the look-up and one of each notice; a dead name is reported again at once.
   EXPECT_EQ(RequestDeadNameNotice(server, notify), kPort_OK);
   EXPECT_EQ(NextNotice(notify), server);
-  EXPECT_EQ(mach_port_mod_refs(server, PortRight::kSend, -3), kPort_OK);
+  EXPECT_EQ(mach_port_mod_refs(server, PortRight::kSend, -4), kPort_OK);
   EXPECT_EQ(mach_port_mod_refs(server, PortRight::kSend, -1), kPort_UnknownName);
 
   mach_port_t port;
@@ -396,6 +400,25 @@ TEST_F(Ports, NobodyCanForgeANotice) {
   EXPECT_EQ(mach_msg(&received, {.receiveFrom = port, .receiveSize = sizeof received}), kPort_OK);
   EXPECT_EQ(received.header.identifier, 73);
   mach_port_mod_refs(port, PortRight::kReceive, -1);
+}
+
+TEST_F(Ports, NobodyCanHaveAServerSendRequestsToItself) {
+  mach_port_t service;
+  ASSERT_EQ(bootstrap_check_in(kService, &service), kPort_OK);
+  const std::string path = mFolder / "run/" + kService;
+  HostileClient client(path);
+  const HostileClient toServer(path);
+  const MessageHeader request = {kMessage_TwoWay, sizeof request, 1, 1, 0, 5};
+  ASSERT_TRUE(client.Send(&request, sizeof request, {toServer.Socket()}));
+
+  EchoMessage message;
+  MessageTransfer receive = {.receiveFrom = service, .receiveSize = sizeof message, .receiveTimeout = 100};
+  ASSERT_EQ(mach_msg(&message, receive), kPort_OK);
+  message.header.local = kNoPort;
+  message.header.identifier += 100;
+  EXPECT_EQ(mach_msg(&message, {.send = true, .sendTimeout = 0}), kPort_OK);
+  EXPECT_EQ(mach_msg(&message, receive), kReceive_TimedOut);
+  mach_port_mod_refs(service, PortRight::kReceive, -1);
 }
 
 PEER(ForkingServer) {

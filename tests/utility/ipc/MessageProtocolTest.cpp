@@ -87,7 +87,10 @@ struct GetOwnPort : TwoWay<707> {
   };
 };
 struct Hang : TwoWay<708> {};
-/// Not served.
+/// What wrong clients send.
+struct UnansweredReverse : OneWay<703> {
+  using In = Reverse::In;
+};
 struct Unknown : TwoWay<705> {};
 struct ShortDivide : TwoWay<702> {
   struct In {
@@ -146,7 +149,7 @@ OSStatus HandleMerge(const Merge::In& in, Merge::Out& out) {
   return kNoError;
 }
 OSStatus HandleNotify(const Notify::In& in) {
-  for (const mach_port_t port : TestServer::sInstance->ports) SendRequest<Announce>({port, 0}, {.value = in.value + 1});
+  for (const mach_port_t port : TestServer::sInstance->ports) SendCallback<Announce>(port, {.value = in.value + 1});
   return kNoError;
 }
 OSStatus HandleGetOwnPort(const MessageSender& sender, const GetOwnPort::In&, mach_port_t& port) {
@@ -189,8 +192,8 @@ PEER(ProtocolClient) {
 
 class TestHandle final : public XRemoteMachServer {
  public:
-  TestHandle() : XRemoteMachServer(kService, "tests") {
-    SetDeathNotificationDispatchQueue(dispatch_get_global_queue(DispatchPriority::kDefault));
+  explicit TestHandle(bool hearsOfDeaths = true) : XRemoteMachServer(kService, "tests") {
+    if (hearsOfDeaths) SetDeathNotificationDispatchQueue(dispatch_get_global_queue(DispatchPriority::kDefault));
   }
   ~TestHandle() override { StopListening(); }
 
@@ -296,21 +299,23 @@ TEST_F(Protocol, EveryKindOfMessageIsAnsweredByAnotherProcess) {
   EXPECT_EQ(CountClients(server), 1u);
 }
 
-TEST_F(Protocol, HandleFindsTheServerAgainAfterItsDeath) {
-  TestHandle handle;
+TEST_F(Protocol, HandlesFindTheServerAgainAfterItsDeath) {
+  TestHandle handle, second, busy(false);
   EXPECT_EQ(handle.GetServerPort(), kNoPort);
   for (int i = 1; i <= 2; ++i) {
     Peer peer("ProtocolServer");
     ASSERT_EQ(peer.Hear(), "0");
     const mach_port_t server = handle.GetServerPort();
     EXPECT_EQ(handle.GetServerProcessID(), peer.ID());
+    EXPECT_EQ(second.GetServerPort(), server);
+    EXPECT_EQ(busy.GetServerPort(), server);
     std::thread killer([&] {
       EXPECT_EQ(peer.Hear(), "hanging");
       peer.Kill();
     });
     EXPECT_EQ(SendRequest<Hang>(server, {}), kMIG_ServerDied);
     killer.join();
-    while (handle.deaths < i) usleep(1000);
+    while (handle.deaths < i || second.deaths < i) usleep(1000);
     EXPECT_EQ(handle.GetServerPort(), kNoPort);
     EXPECT_EQ(SendRequest<Hang>(server, {}), kSend_InvalidDestination);
   }
@@ -355,6 +360,9 @@ TEST_F(Protocol, WrongMessagesGetTheirStatusAndCostTheServerNothing) {
     EXPECT_EQ(status == kMIG_BadIdentifier, !isKnown);
     EXPECT_TRUE(status != kNoError || (identifier != 702 && identifier != 703));
     if (status == kNoError) mach_msg_destroy(&message);
+    if (i % 20 == 0) {
+      EXPECT_EQ(SendRequest<UnansweredReverse>(server, {.repeat = 1000}, ByteSpan(bytes).first(8)), kNoError);
+    }
   }
   for (int i = 0; i < 2000 && peer.OpenDescriptors() > descriptors; ++i) usleep(1000);
   EXPECT_LE(peer.OpenDescriptors(), descriptors);
