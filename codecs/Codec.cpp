@@ -290,7 +290,11 @@ Context Codec::NewContext(const HvStreamBasicDescription& format) const {
   context->sample_rate = static_cast<int>(format.sampleRate);
   context->block_align = static_cast<int>(format.bytesPerPacket);
   context->bits_per_coded_sample = kADPCMBits;
-  av_channel_layout_default(&context->ch_layout, static_cast<int>(format.channelsPerFrame));
+  if (format.channelsPerFrame == 3) {  // all for the whole spectrum: by default one would be for low tones only
+    av_channel_layout_from_mask(&context->ch_layout, AV_CH_LAYOUT_SURROUND);
+  } else {
+    av_channel_layout_default(&context->ch_layout, static_cast<int>(format.channelsPerFrame));
+  }
   return context;
 }
 

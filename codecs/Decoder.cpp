@@ -18,6 +18,7 @@ Context Decoder::Open(Formats& ioFormats) {
     std::ranges::copy(extra, context->extradata);
   }
   context->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
+  context->strict_std_compliance = FF_COMPLIANCE_STRICT;  // else it guesses where the channels of 7.1 belong
   if (avcodec_open2(context.get(), nullptr, nullptr) < 0) throw OSStatus{kCodecError_BadData};
   ioFormats.samples = DescribeSamples(context->sample_fmt, coded.sampleRate, coded.channelsPerFrame);
   return context;

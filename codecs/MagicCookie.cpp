@@ -12,6 +12,7 @@ namespace {
 constexpr OSStatus kBadCookie = kCodecError_BadData;
 constexpr UInt32 kHighEfficiency = FourCC("aach");
 constexpr UInt32 kHighEfficiencyV2 = FourCC("aacp");
+constexpr UInt32 kMostAACChannels = 8;
 
 DecoderConfigDescr ReadESDescriptor(ByteSpan cookie) {
   HvBitStreamReader bits(cookie);
@@ -45,10 +46,16 @@ void ChooseLayers(DecoderConfigDescr& config, UInt32 formatID) {
 void DescribeAAC(const DecoderConfigDescr& config, HvStreamBasicDescription& ioFormat) {
   const bool isExtended = ioFormat.formatID != FourCC("aac ");
   UInt32 layoutTag = 0;
-  if (ACMP4BitStreams::GetChannelLayoutTagFromDecoderConfig(config, layoutTag) != kNoError) throw kBadCookie;
+  UInt32 channels = 0;
+  if (ACMP4BitStreams::GetChannelLayoutTagFromDecoderConfig(config, layoutTag) == kNoError) {
+    channels = layoutTag & 0xFFFF;
+  } else if (config.channelConfiguration == 0) {  // the stream lists its channels, in an order without a name
+    channels = ACMP4BitStreams::CalculateChannelConfiguration(config.programConfig);
+  }
+  if (channels == 0 || channels > kMostAACChannels) throw kBadCookie;
   ioFormat.sampleRate = isExtended ? config.extensionSamplingFrequency : config.samplingFrequency;
   ioFormat.framesPerPacket = ACMP4BitStreams::FramesPerPacketFromDecoderConfig(config, ioFormat.formatID);
-  ioFormat.channelsPerFrame = ioFormat.formatID == kHighEfficiencyV2 ? 2 : layoutTag & 0xFFFF;
+  ioFormat.channelsPerFrame = ioFormat.formatID == kHighEfficiencyV2 ? 2 : channels;
 }
 
 Bytes ReadAACCookie(ByteSpan cookie, HvStreamBasicDescription& ioFormat) {

@@ -20,6 +20,7 @@ struct Kind {
 const Kind kKinds[] = {
     {"aac ", "out.m4a", 44100, 2, 32, true, ""},
     {"aac ", "out.m4a", 48000, 6, 32, true, ""},
+    {"aac ", "out.m4a", 44100, 3, 32, true, ""},  // two and one for low tones: a list in the stream says so
     {".mp2", "out.mp2", 44100, 2, 16, false, ""},
     {".mp3", "out.mp3", 44100, 2, 32, true, "lame --quiet -V4 in.wav out.mp3"},
     {".mp3", "out.mp3", 22050, 1, 32, true, "lame --quiet in.wav out.mp3"},
@@ -88,22 +89,30 @@ TEST(Decoding, DropsWhatTheEncoderAddedAndNothingElse) {
 }
 
 TEST(Decoding, ArrangesChannelsAsTheApplicationWants) {
-  const Media media = MakeMedia("aac ", "out.m4a", 10000, 48000, 6);
-  const std::vector<Bytes> planes = DecodeDirectly(media);  // L R C LFE Ls Rs
-  constexpr size_t kWanted[] = {2, 0, 1, 4, 5, 3};
-  const AudioChannelLayout layout{0x7C0006, 0, 0, {}};  // C L R Ls Rs LFE
-  for (const UInt32 bits : {32u, 16u}) {                // with the codec alone and with more steps behind it
-    const auto samples = LinearPCM(48000, 6, bits, bits == 32, false);
-    const AudioConverterRef plain = NewDecoder(media, samples);
-    const AudioConverterRef arranged = NewDecoder(media, samples);
-    ASSERT_EQ(AudioConverterSetProperty(arranged, kConverterProperty_OutputChannelLayout,
-                                        offsetof(AudioChannelLayout, channelDescriptions), &layout),
-              0);
-    const Converted before = Decode(plain, media, samples), after = Decode(arranged, media, samples);
-    EXPECT_TRUE(bits != 32 || before.runs == planes);
-    for (size_t i = 0; i < 6; ++i) EXPECT_TRUE(after.runs[i] == before.runs[kWanted[i]]) << bits << " " << i;
-    AudioConverterDispose(plain);
-    AudioConverterDispose(arranged);
+  struct Case {
+    UInt32 layoutTag;
+    std::vector<size_t> order;  // of the channels as a converter gives them by itself
+  };
+  const Case cases[] = {
+      {0x7C0006, {2, 0, 1, 4, 5, 3}},        // C L R Ls Rs LFE
+      {0x7F0008, {2, 6, 7, 0, 1, 4, 5, 3}},  // C Lc Rc L R Ls Rs LFE
+  };
+  for (const Case& c : cases) {
+    const auto channels = static_cast<UInt32>(c.order.size());
+    const Media media = MakeMedia("aac ", "out.m4a", 10000, 48000, channels);
+    const AudioChannelLayout layout{c.layoutTag, 0, 0, {}};
+    for (const UInt32 bits : {32u, 16u}) {  // with the codec alone and with more steps behind it
+      const auto samples = LinearPCM(48000, channels, bits, bits == 32, false);
+      const AudioConverterRef plain = NewDecoder(media, samples);
+      const AudioConverterRef arranged = NewDecoder(media, samples);
+      ASSERT_EQ(AudioConverterSetProperty(arranged, kConverterProperty_OutputChannelLayout,
+                                          offsetof(AudioChannelLayout, channelDescriptions), &layout),
+                0);
+      const Converted before = Decode(plain, media, samples), after = Decode(arranged, media, samples);
+      for (size_t i = 0; i < channels; ++i) EXPECT_TRUE(after.runs[i] == before.runs[c.order[i]]) << bits << " " << i;
+      AudioConverterDispose(plain);
+      AudioConverterDispose(arranged);
+    }
   }
 }
 

@@ -97,7 +97,8 @@ TEST(Encoding, LibavcodecDecodesThePacketsToTheSamplesThatWentIn) {
     Float64 decibels;  // of the signal above the error
   };
   const Case cases[] = {{"aac ", 44100, 2, true, 20},   {"aac ", 48000, 6, true, 20},  {"qvls", 44100, 2, false, 300},
-                        {"qvls", 48000, 6, false, 300}, {"ima4", 44100, 2, false, 25}, {"ac-3", 48000, 6, true, 20}};
+                        {"qvls", 48000, 6, false, 300}, {"ima4", 44100, 2, false, 25}, {"ac-3", 48000, 6, true, 20},
+                        {"aac ", 44100, 3, true, 20},   {"ac-3", 48000, 3, true, 20}};
   for (const Case& c : cases) {
     SCOPED_TRACE(testing::Message() << c.formatID << " " << c.channels << " channels");
     const AudioStreamBasicDescription samples = LinearPCM(c.rate, c.channels, 16, false, true);
