@@ -140,6 +140,8 @@ const Codec::Property Codec::kProperties[] = {
        std::iota(counts.begin(), counts.end(), 1);
        return AsBytes(counts);
      }},
+    {kCodecProperty_AvailableOutputLayouts, Property::kEncoder,
+     [](const Codec& codec, ByteSpan) { return codec.ListLayouts(); }},
     {kCodecProperty_InputChannelLayout, Property::kBoth, [](const Codec& codec, ByteSpan) { return codec.mLayout; },
      [](Codec& codec, ByteSpan value) { codec.SetLayout(value); }},
     {kCodecProperty_OutputChannelLayout, Property::kBoth, [](const Codec& codec, ByteSpan) { return codec.mLayout; },
@@ -232,6 +234,22 @@ OSStatus Codec::SetProperty(UInt32 propertyID, ByteSpan value) {
   if (!property->set || value.empty()) return kCodecError_Refused;
   property->set(*this, value);
   return kNoError;
+}
+
+/// The layout in which the format has each number of channels, where it has a tag.
+Bytes Codec::ListLayouts() const {
+  std::vector<UInt32> tags;
+  for (UInt32 channels = 1; channels <= mRow.maximumEncodedChannels; ++channels) {
+    HvStreamBasicDescription format;
+    format.channelsPerFrame = channels;
+    const Bytes layout = LayoutOf(NewContext(format)->ch_layout);
+    UInt32 tag = 0, size = sizeof tag;
+    const auto layoutSize = static_cast<UInt32>(layout.size());
+    if (AudioFormatGetProperty(kFormatProperty_TagForChannelLayout, layoutSize, layout.data(), &size, &tag) == 0) {
+      tags.push_back(tag);
+    }
+  }
+  return AsBytes(tags);
 }
 
 Bytes Codec::ListBitRates() const {

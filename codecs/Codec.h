@@ -81,6 +81,7 @@ class Codec : public AudioComponentPlugInInterface {
 
   static constexpr UInt32 kMostListedFormats = 3;
   Bytes ListBitRates() const;
+  Bytes ListLayouts() const;
   std::vector<AudioValueRange> SampleRates() const;
   void SetLayout(ByteSpan layout);
 

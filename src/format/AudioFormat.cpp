@@ -153,7 +153,8 @@ std::vector<UInt8> DescribedLayout(UInt32 tag, const AudioChannelLayout& source)
   const AudioChannelLayout header = {tag, 0, static_cast<UInt32>(channels.size()), {}};
   std::vector<UInt8> layout(AudioChannelLayoutSize(channels.size()));
   std::memcpy(layout.data(), &header, AudioChannelLayoutSize(0));
-  std::memcpy(&layout[AudioChannelLayoutSize(0)], channels.data(), layout.size() - AudioChannelLayoutSize(0));
+  std::ranges::copy(std::as_bytes(std::span(channels)),
+                    std::as_writable_bytes(std::span(layout)).begin() + AudioChannelLayoutSize(0));
   return layout;
 }
 

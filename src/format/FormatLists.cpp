@@ -28,7 +28,13 @@ std::vector<AudioFormatList> FetchFormatListFromCodecs(ListOfCodec listOf, const
   } else {
     for (const OSType type : {kComponentType_Decoder, kComponentType_Encoder}) {
       const CodecInstance instance = OpenCodecComponent(info.format.formatID, type);
-      if (instance) lists.push_back(listOf(instance.get(), info));
+      if (!instance) continue;
+      try {
+        lists.push_back(listOf(instance.get(), info));
+      } catch (OSStatus status) {
+        // The decoder's list is an answer, also when the encoder has none.
+        if (status != kCodecError_UnknownProperty || lists.empty()) throw;
+      }
     }
   }
   if (lists.empty()) throw OSStatus{kFormatError_NoCodec};

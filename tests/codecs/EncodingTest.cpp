@@ -155,6 +155,14 @@ TEST(Encoding, WorksAtTheBitRateThatIsSet) {
   AudioConverterDispose(converter);
 }
 
+TEST(Encoding, TellsInWhichLayoutTheFormatHasItsChannels) {
+  const AudioStreamBasicDescription coded{.formatID = SONORIX_4CC("aac "), .channelsPerFrame = 6};
+  UInt32 tags[8] = {}, size = sizeof tags;
+  EXPECT_EQ(AudioFormatGetProperty(kFormatProperty_EncodeChannelLayouts, sizeof coded, &coded, &size, tags), 0);
+  EXPECT_EQ(size, sizeof tags[0]);
+  EXPECT_EQ(tags[0], 0x790006u);  // L R C LFE Ls Rs
+}
+
 TEST(Encoding, PutsTheChannelsOfTheApplicationWhereTheFormatHasThem) {
   const AudioStreamBasicDescription samples = LinearPCM(48000, 6, 16, false, true);
   Media media;

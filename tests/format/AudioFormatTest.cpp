@@ -12,6 +12,7 @@ using testing::ElementsAreArray;
 TEST(AudioFormat, ChecksTheQuestionBeforeItAnswers) {
   const UInt32 stereo = kChannelLayoutTag_Stereo;
   const UInt32 unknownTag = 0x650003;
+  const UInt32 noChannels = kChannelLayoutTag_DiscreteInOrder;
   const TestLayout described = TestLayout::Labels({1, 2});
   const AudioChannelLayout* pair[] = {described.get(), described.get()};
   const struct {
@@ -32,6 +33,7 @@ TEST(AudioFormat, ChecksTheQuestionBeforeItAnswers) {
       {"bmtg", 4, &unknownTag, 4, kFormatError_UnsupportedFormat},
       {"cmpl", 4, &stereo, 51, kFormatError_BadPropertySize},
       {"cmpl", 4, &unknownTag, 52, kFormatError_UnknownFormat},
+      {"cmpl", 4, &noChannels, 12, 0},
       {"chmp", sizeof pair, pair, 4, kFormatError_BadPropertySize},
       {"mmap", sizeof pair, pair, 12, kFormatError_BadPropertySize},
       {"isfi", 8, "\0\0\0\10samr", 3, kFormatError_BadPropertySize},

@@ -52,7 +52,7 @@ struct FormatExpert : AudioComponentPlugInInterface {
         return 0;
       case kCodecProperty_OutputFormatsForInput:
         *outSize = knowledge.outputs.size() * sizeof(AudioStreamBasicDescription);
-        return 0;
+        return knowledge.outputs.empty() ? kCodecError_UnknownProperty : 0;
       default:
         *outSize = sizeof(AudioFormatInfo);
         return knowledge.framesPerPacket ? 0 : kCodecError_UnknownProperty;
@@ -135,11 +135,16 @@ TEST(FormatLists, AreRefusedWithoutAnAnswer) {
 }
 
 TEST(FormatLists, OutputFormatsOfACodec) {
-  FormatExpert::Register(kComponentType_Encoder, SONORIX_4CC("out1"),
-                         {{}, {Item("out1", 44100, 2).format, Item("out1", 22050, 2).format}, 0});
+  const std::vector<AudioStreamBasicDescription> outputs = {Item("lpcm", 44100, 2).format,
+                                                            Item("lpcm", 22050, 2).format};
+  FormatExpert::Register(kComponentType_Decoder, SONORIX_4CC("out1"), {{}, outputs, 0});
   const AudioFormatInfo info = Info("out1");
-  EXPECT_THAT(Rates(Ask<AudioFormatListItem>(kFormatProperty_OutputFormatList, sizeof info, &info)),
-              ElementsAre(44100, 22050));
+  const auto rates = [&] {
+    return Rates(Ask<AudioFormatListItem>(kFormatProperty_OutputFormatList, sizeof info, &info));
+  };
+  EXPECT_THAT(rates(), ElementsAre(44100, 22050));
+  FormatExpert::Register(kComponentType_Encoder, SONORIX_4CC("out1"), {{}, {}, 0});
+  EXPECT_THAT(rates(), ElementsAre(44100, 22050)) << "the encoder cannot tell";
 }
 
 TEST(FormatLists, TheFirstPlayableFormat) {
@@ -206,6 +211,7 @@ TEST(FormatFacts, WhatCanBeCodedAndHow) {
   EXPECT_EQ(Ask<AudioValueRange>(kFormatProperty_EncodeSampleRates, 4, &alaw).size(), 1u);
   EXPECT_THAT(Ask<SInt32>(kFormatProperty_EncodeNumberChannels, sizeof format, &format), ElementsAre(-1));
   EXPECT_EQ(Asked<UInt8>(kFormatProperty_EncodeBitRates, 5, &alaw, 64).status, kFormatError_UnsupportedFormat);
+  EXPECT_EQ(Asked<UInt8>(kFormatProperty_EncodeBitRates, 4, &alaw, 64).status, kFormatError_PropertyNotSupported);
 
   EXPECT_THAT(Ask<UInt32>(kFormatProperty_FormatIsVBR, 4, &alaw), ElementsAre(0));
   EXPECT_THAT(Ask<UInt32>(kFormatProperty_FormatIsVBR, sizeof format, &format), ElementsAre(0));
