@@ -47,12 +47,22 @@ void AudioFileObject::WriteBytes(bool useCache, SInt64 start, UInt32& ioCount, c
     mDataSource->WriteBytes(position, {static_cast<const UInt8*>(buffer), count}, useCache);
   } catch (...) {
     ioCount = static_cast<UInt32>(mDataSource->GetPos() - position);
-    const SInt64 end = start + ioCount;
-    DataWritten(HasConstantPackets() ? end - end % mDataFormat.bytesPerPacket : end);
+    SInt64 end = start + ioCount;
+    if (HasConstantPackets()) end -= end % mDataFormat.bytesPerPacket;
+    CutOffFragment(std::max(end, GetNumBytes()));
+    DataWritten(end);
     throw;
   }
   ioCount = count;
   DataWritten(start + count);
+}
+
+void AudioFileObject::CutOffFragment(SInt64 dataEnd) {
+  const SInt64 fileEnd = mDataOffset + dataEnd;
+  CatchStatus(0, 0, [&] {
+    if (mDataSource->GetPos() > fileEnd && mDataSource->GetPos() == mDataSource->GetSize()) SetFileSize(fileEnd);
+    return OSStatus{kNoError};
+  });
 }
 
 void AudioFileObject::DataWritten(SInt64 end) {
@@ -236,6 +246,7 @@ void AudioFileObject::AppendRun(bool useCache, ByteSpan run, SInt64 runStart,
     mDataSource->WriteBytes(mDataOffset + fileStart, run, useCache);
   } catch (...) {
     listWritten();
+    CutOffFragment(GetNumBytes());
     throw;
   }
   listWritten();

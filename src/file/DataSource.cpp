@@ -116,11 +116,21 @@ size_t Seekable_DataSource::Read(SInt64 position, std::span<UInt8> buffer, bool)
   if (!mCallbacks.read) throw OSStatus{kFileError_UnsupportedOperation};
   const SInt64 left = GetSize() - position;
   if (left <= 0) return 0;
-  const UInt32 request = CallbackCount(std::min<UInt64>(buffer.size(), left));
-  UInt32 count = 0;
-  const OSStatus status = mCallbacks.read(mCallbacks.clientData, position, request, buffer.data(), &count);
-  if (status != kFileError_EndOfFile) ThrowIfError(status);
-  return std::min(count, request);
+  buffer = buffer.first(std::min<UInt64>(buffer.size(), left));
+  // An application may have less at hand than it was asked for.
+  size_t total = 0;
+  while (total < buffer.size()) {
+    const UInt32 request = CallbackCount(buffer.size() - total);
+    UInt32 count = 0;
+    const OSStatus status = mCallbacks.read(mCallbacks.clientData, position + static_cast<SInt64>(total), request,
+                                            buffer.data() + total, &count);
+    // A failure behind good bytes is told to whoever asks for those that failed.
+    if (total == 0 && status != kFileError_EndOfFile) ThrowIfError(status);
+    if (status != kNoError && status != kFileError_EndOfFile) break;
+    total += std::min(count, request);
+    if (count == 0 || status == kFileError_EndOfFile) break;
+  }
+  return total;
 }
 
 size_t Seekable_DataSource::Write(SInt64 position, ByteSpan bytes, bool) {

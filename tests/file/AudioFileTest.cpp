@@ -147,6 +147,16 @@ TEST(AudioFile, LosesNothingThatFitOnTheDisk) {
   }
 }
 
+TEST(AudioFile, TakesWhatAnApplicationHasAtHandUntilThereIsNoMore) {
+  const std::vector<UInt8> audio = NoiseBytes(1000);
+  MemoryFile memory;
+  memory.largestTransfer = 7;
+  OpenFile file = memory.Create(kFileType_NeXT, kStereo);
+  ASSERT_EQ(file.WritePackets(0, 250, audio), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(memory.Read().ReadPackets(), audio);
+}
+
 TEST(AudioFile, KeepsItsHeaderRightWhileItIsWritten) {
   MemoryFile memory;
   OpenFile file = memory.Create(kFileType_NeXT, kStereo);

@@ -294,38 +294,41 @@ void ChunkyAudioFile::ReplaceChunk(size_t index, ByteSpan data) {
 void ChunkyAudioFile::StoreChunk(OSType id, ByteSpan data, std::optional<size_t> replaced) {
   const auto need = static_cast<UInt64>(MakeChunk(id, data.size(), 0).End());
   // The old chunk goes when the new one is safe on the disk, unless there is room for only one of them.
-  const SInt64 oldOffset = replaced ? mChunks[*replaced].offset : -1;
-  bool mustOptimize = false;
   if (const std::optional<size_t> room = FindRoom(mChunks, need)) {
+    const size_t chunksBefore = mChunks.size();
     UseFiller(*room, id, data);
-  } else {
-    if (replaced) {
-      Chunks chunks = mChunks;
-      chunks[*replaced].id = mKind.fillerID;
-      chunks = JoinFillers(chunks);
-      if (const std::optional<size_t> onlyRoom = FindRoom(chunks, need)) {
-        const Chunks before = mChunks;
-        const std::vector<UInt8> old = mDataSource->ReadBlock(oldOffset, before[*replaced].size);
-        try {
-          TakeFillers(std::move(chunks));
-          return UseFiller(*onlyRoom, id, data);
-        } catch (...) {
-          CatchStatus(0, 0, [&] {
-            mDataSource->WriteBytes(oldOffset, old);
-            TakeFillers(before);
-            return OSStatus{kNoError};
-          });
-          throw;
-        }
-      }
-    }
-    AppendChunk(id, data);
-    // Whoever reads the file goes from chunk to chunk, and would not see it behind what a broken recorder has left.
-    const bool isApart = mChunks.size() > 1 && mChunks.back().offset != mChunks[mChunks.size() - 2].End();
-    mustOptimize = mKind.optimizesAtOnce || isApart;
+    if (!replaced) return;
+    return TurnIntoFiller(*room < *replaced ? *replaced + mChunks.size() - chunksBefore : *replaced);
   }
-  if (replaced) TurnIntoFiller(std::ranges::find(mChunks, oldOffset, &ChunkInfo::offset) - mChunks.begin());
-  if (mustOptimize) Optimize();
+  if (replaced && ReplaceInPlace(*replaced, data, need)) return;
+  AppendChunk(id, data);
+  if (replaced) TurnIntoFiller(*replaced);
+  // Whoever reads the file goes from chunk to chunk, and would not see it behind what a broken recorder has left.
+  const auto isApart = [](const ChunkInfo& chunk, const ChunkInfo& next) { return chunk.End() != next.offset; };
+  if (mKind.optimizesAtOnce || std::ranges::adjacent_find(mChunks, isApart) != mChunks.end()) Optimize();
+}
+
+bool ChunkyAudioFile::ReplaceInPlace(size_t index, ByteSpan data, UInt64 need) {
+  const Chunks before = mChunks;
+  const ChunkInfo chunk = before[index];
+  Chunks chunks = before;
+  chunks[index].id = mKind.fillerID;
+  chunks = JoinFillers(chunks);
+  const std::optional<size_t> room = FindRoom(chunks, need);
+  if (!room) return false;
+  const std::vector<UInt8> old = mDataSource->ReadBlock(chunk.offset, chunk.size);
+  try {
+    TakeFillers(std::move(chunks));
+    UseFiller(*room, chunk.id, data);
+  } catch (...) {
+    CatchStatus(0, 0, [&] {
+      mDataSource->WriteBytes(chunk.offset, old);
+      TakeFillers(before);
+      return OSStatus{kNoError};
+    });
+    throw;
+  }
+  return true;
 }
 
 void ChunkyAudioFile::TurnIntoFiller(size_t index) {

@@ -132,6 +132,8 @@ class ChunkyAudioFile : public AudioFileObject {
 
   void StoreChunk(OSType id, ByteSpan data, std::optional<size_t> replaced);
   void ReplaceChunk(size_t index, ByteSpan data);
+  /// Writes over a chunk and the filler around it. False when there is no room for that.
+  bool ReplaceInPlace(size_t index, ByteSpan data, UInt64 need);
   void AppendChunk(OSType id, ByteSpan data);
   void UseFiller(size_t filler, OSType id, ByteSpan data);
   void TurnIntoFiller(size_t index);

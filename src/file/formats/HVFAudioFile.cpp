@@ -181,18 +181,7 @@ void HVFAudioFile::AudioChanges() {
 
 void HVFAudioFile::WriteBytes(bool useCache, SInt64 start, UInt32& ioCount, const void* buffer) {
   AudioChanges();
-  try {
-    ChunkyAudioFile::WriteBytes(useCache, start, ioCount, buffer);
-  } catch (...) {
-    CutOffFragments();
-    throw;
-  }
-}
-
-void HVFAudioFile::CutOffFragments() {
-  const SInt64 end = mDataOffset + GetNumBytes();
-  const SInt64 written = mDataSource->GetPos();
-  if (CanWrite() && mIsOptimized && written > end && written == mDataSource->GetSize()) SetFileSize(end);
+  ChunkyAudioFile::WriteBytes(useCache, start, ioCount, buffer);
 }
 
 void HVFAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
@@ -209,12 +198,7 @@ void HVFAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
   const bool grows = isVariable || start > GetNumPackets() - packets;
   if (grows && !mIsOptimized && GetNumBytes() <= kMostBytesToMove) Optimize();
   ioPackets = packets;
-  try {
-    ChunkyAudioFile::WritePackets(useCache, bytes, descriptions, start, ioPackets, buffer);
-  } catch (...) {
-    CutOffFragments();
-    throw;
-  }
+  ChunkyAudioFile::WritePackets(useCache, bytes, descriptions, start, ioPackets, buffer);
 }
 
 SInt64 HVFAudioFile::CalcSoundDataAlign(SInt64 sizeOfChunks) const {

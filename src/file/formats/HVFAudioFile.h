@@ -64,8 +64,6 @@ class HVFAudioFile : public ChunkyAudioFile {
   void WriteDescription(const AudioStreamBasicDescription& format);
   void OpenSoundData(const ChunkInfo& chunk, SInt64 fileSize);
   void AudioChanges();
-  /// Of a write that failed, what is no whole packet would look like a chunk.
-  void CutOffFragments();
 
   /// Whether each packet has an entry in the packet table.
   bool HasPacketEntries() const { return mDataFormat.bytesPerPacket == 0 || mDataFormat.framesPerPacket == 0; }

@@ -407,6 +407,28 @@ TEST(HVFAudioFile, ContinuesRecordingsThatBrokeOff) {
   EXPECT_TRUE(std::ranges::equal(std::span(disk.bytes).last(600), audio));
 }
 
+TEST(HVFAudioFile, FindsNotesBehindAudioThatBecomesShorter) {
+  const std::vector<UInt8> audio = NoiseBytes(600);
+  MemoryFile disk;
+  OpenFile file = disk.Create(kFileType_HVF, LinearPCM(44100, 1, 24, kInteger), kNewFile_NoPageAlignment);
+  ASSERT_EQ(file.Set(kFileProperty_DeferSizeUpdates, UInt32{0}), kNoError);
+  const size_t emptySize = disk.bytes.size();
+  disk.capacity = emptySize + 302;
+  ASSERT_EQ(file.WritePackets(0, 200, audio), kFileError_Position);
+  EXPECT_EQ(disk.bytes.size(), emptySize + 300) << "a part of a packet is left";
+  disk.capacity = std::numeric_limits<size_t>::max();
+
+  ASSERT_EQ(file.Set(kFileProperty_DeferSizeUpdates, UInt32{1}), kNoError);
+  ASSERT_EQ(AudioFileSetUserData(file, FourCC("note"), 0, 10, audio.data()), kNoError);
+  ASSERT_EQ(file.Set(kFileProperty_NumberPackets, SInt64{50}), kNoError);
+  ASSERT_EQ(AudioFileSetUserData(file, FourCC("note"), 0, 20, audio.data()), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+
+  file = disk.Read();
+  EXPECT_EQ(ReadUserData(file, FourCC("note")), std::vector(audio.begin(), audio.begin() + 20));
+  EXPECT_EQ(file.ReadPackets(), std::vector(audio.begin(), audio.begin() + 150));
+}
+
 TEST(HVFAudioFile, CountsItsEdits) {
   MemoryFile disk(MakeFile({{"desc", kStereo}, {"data", {0, 0, 0, 7, 1, 2, 3, 4}}}));
   ASSERT_EQ(disk.Edit().Close(), kNoError);
