@@ -53,7 +53,7 @@ std::optional<SampleFormat> Classify(const HvStreamBasicDescription& format) {
   const UInt32 bytes = format.SampleWordSize();
   const UInt32 bits = format.bitsPerChannel;
   if (!format.IsPCM() || format.framesPerPacket != 1 || format.bytesPerPacket != format.bytesPerFrame ||
-      format.channelsPerFrame == 0)
+      format.channelsPerFrame == 0 || bytes * format.ChannelsPerBuffer() != format.bytesPerFrame)
     return std::nullopt;
   const auto inOrder = [&](Word native, Word reversed) { return format.IsBigEndian() ? reversed : native; };
 
@@ -251,6 +251,8 @@ class BlitterChooser {
 };
 
 }  // namespace
+
+bool IsSampleFormatKnown(const HvStreamBasicDescription& format) { return Classify(format).has_value(); }
 
 bool HaveSameSampleFormat(const HvStreamBasicDescription& left, const HvStreamBasicDescription& right) {
   const auto leftFormat = Classify(left);

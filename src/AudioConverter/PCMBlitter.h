@@ -32,6 +32,9 @@ struct PCMBlitter {
   HvStreamBasicDescription destination;  // what comes out: the goal, or a format nearer to it
 };
 
+/// Whether the description is linear PCM that converters can read and write, and its frames hold all their channels.
+bool IsSampleFormatKnown(const HvStreamBasicDescription& format);
+
 /// Whether samples of one format are samples of the other, whatever their rate, channels and interleaving.
 bool HaveSameSampleFormat(const HvStreamBasicDescription& left, const HvStreamBasicDescription& right);
 

@@ -35,6 +35,9 @@ class PCMChainBuilder {
   }
 
   AudioConverterChain::Steps Build() && {
+    if (!IsSampleFormatKnown(mCurrent) || !IsSampleFormatKnown(mGoal)) {
+      throw OSStatus{kConverterError_FormatNotSupported};
+    }
     const bool mixes =
         mSettings.downmix != 0 && NeedsMatching() && !Reinterleaver::StereoDownmixPossible({mCurrent, mGoal});
     // Channels go before the change of sample rate and come after it, which leaves it the least to do.

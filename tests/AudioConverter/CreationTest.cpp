@@ -28,6 +28,11 @@ TEST(AudioConverterNew, ChecksTheFormats) {
       {"sizes left open", [](Format& format) { format.bytesPerPacket = format.bytesPerFrame = 0; },
        kConverterError_FormatNotSupported},
       {"unknown format", [](Format& format) { format.formatID = FourCC("none"); }, kConverterError_FormatNotSupported},
+      {"frames too small for their channels",
+       [](Format& format) {
+         format = Format(44100, FourCC("lpcm"), 4, 1, 4, 8, 32, kStreamFormat_Float | kStreamFormat_Packed);
+       },
+       kConverterError_FormatNotSupported},
       {"unsigned 32 bits",
        [](Format& format) { format = Format(44100, FourCC("lpcm"), 8, 1, 8, 2, 32, kStreamFormat_Packed); },
        kConverterError_FormatNotSupported},
