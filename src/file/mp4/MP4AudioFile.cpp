@@ -177,7 +177,7 @@ void MP4AudioFile::ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacke
     const std::span room(static_cast<UInt8*>(buffer) + outBytes, run.bytes);
     UInt64 left = mDataSource->ReadBytes(static_cast<SInt64>(index.Find(packet).offset), room, useCache);
     for (const UInt64 endOfRun = packet + run.packets; packet < endOfRun; ++packet) {
-      const UInt32 size = index.Find(packet).size;
+      const UInt32 size = index.SizeOf(packet);
       if (size > left) return;  // the file became shorter: what is left of a packet is none
       left -= size;
       if (descriptions) descriptions[ioPackets] = {outBytes, 0, size};
@@ -194,7 +194,7 @@ void MP4AudioFile::ReadPacketData(bool useCache, UInt32& ioBytes, AudioStreamPac
   if (start < 0 || !buffer) throw OSStatus{kParameterError};
   UInt64 bytes = 0;
   while (ioPackets < wanted && start + ioPackets < GetNumPackets()) {
-    bytes += Packets().Find(start + ioPackets).size;
+    bytes += Packets().SizeOf(start + ioPackets);
     if (bytes > room) break;
     ++ioPackets;
   }

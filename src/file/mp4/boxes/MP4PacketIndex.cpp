@@ -10,7 +10,7 @@ size_t MP4PacketIndex::AddSizes(ByteReader& sizes, size_t count, size_t stride) 
   if (count == 0) return first;
   const ByteSpan bytes = sizes.Bytes(UInt64{count - 1} * stride + 4);
   if (first + count > std::numeric_limits<UInt32>::max()) throw kMemoryFullError;
-  mSizes.reserve(first + count);
+  if (first == 0) mSizes.reserve(count);  // later an exact size would copy all of them for every fragment
   for (size_t i = 0; i < count; ++i) PushSize(LoadBig<UInt32>(&bytes[i * stride]));
   return first;
 }
@@ -88,12 +88,16 @@ UInt64 MP4PacketIndex::PacketsIn(std::vector<Chunk>::const_iterator chunk) const
   return (next == mChunks.end() ? mPacketCount : next->firstPacket) - chunk->firstPacket;
 }
 
+UInt32 MP4PacketIndex::SizeIn(const Chunk& chunk, UInt64 packet) const {
+  return chunk.packetSize ? chunk.packetSize : mSizes[chunk.firstSize + (packet - chunk.firstPacket)];
+}
+
 MP4PacketIndex::Location MP4PacketIndex::Find(UInt64 packet) const {
   const Chunk& chunk = *FindChunk(packet);
-  const UInt64 inChunk = packet - chunk.firstPacket;
-  return {chunk.offset + BytesOf(chunk, inChunk),
-          chunk.packetSize ? chunk.packetSize : mSizes[chunk.firstSize + inChunk]};
+  return {chunk.offset + BytesOf(chunk, packet - chunk.firstPacket), SizeIn(chunk, packet)};
 }
+
+UInt32 MP4PacketIndex::SizeOf(UInt64 packet) const { return SizeIn(*FindChunk(packet), packet); }
 
 MP4PacketIndex::Run MP4PacketIndex::FindRun(UInt64 packet, UInt64 maximumPackets) const {
   constexpr UInt64 kMaximumBytes = std::numeric_limits<UInt32>::max();

@@ -35,6 +35,8 @@ class MP4PacketIndex {
 
   /// Throws 'pck?' for an index beyond the packets.
   Location Find(UInt64 packet) const;
+  /// The same without the offset, which costs more.
+  UInt32 SizeOf(UInt64 packet) const;
   /// The packets from one on that lie back to back: at most that many, and below 4 GB.
   Run FindRun(UInt64 packet, UInt64 maximumPackets) const;
   /// The first packet at or after another that starts at or behind an offset; the packet count when there is none.
@@ -51,6 +53,7 @@ class MP4PacketIndex {
 
   std::vector<Chunk>::const_iterator FindChunk(UInt64 packet) const;
   UInt64 PacketsIn(std::vector<Chunk>::const_iterator chunk) const;
+  UInt32 SizeIn(const Chunk& chunk, UInt64 packet) const;
   /// Bytes of the first packets of a chunk.
   UInt64 BytesOf(const Chunk& chunk, UInt64 packets) const;
   UInt64 SumBefore(size_t size) const;

@@ -172,7 +172,7 @@ void NUMovieBox::WriteSampleTable(ByteWriter& out, const Movie& movie) const {
     out.Be32(mConstantPacketSize);
     out.Be32(static_cast<UInt32>(packetCount));
     if (mConstantPacketSize == 0) {
-      for (UInt64 packet = 0; packet < packetCount; ++packet) out.Be32(mPackets.Find(packet).size);
+      for (UInt64 packet = 0; packet < packetCount; ++packet) out.Be32(mPackets.SizeOf(packet));
     }
   });
 
