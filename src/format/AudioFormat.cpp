@@ -168,6 +168,13 @@ std::vector<UInt8> LayoutForTag(UInt32 tag) {
   return DescribedLayout(tag, {tag, 0, 0, {}});
 }
 
+/// Known from the tag alone, also when it does not say which channels there are.
+void SizeOfLayoutForTag(const FormatSpecifier& specifier, FormatAnswer& answer) {
+  const auto tag = specifier.As<UInt32>();
+  answer.SetSize(AudioChannelLayoutSize(0));
+  answer.SetSize(AudioChannelLayoutSize(AudioFormatProperty_NumberOfChannelsForLayout({tag, 0, 0, {}})));
+}
+
 std::string ShortNameOfChannel(const AudioChannelDescription& description) {
   return AudioFormatProperty_ChannelShortName(description.channelLabel);
 }
@@ -288,7 +295,7 @@ constexpr FormatProperty kProperties[] = {
     {FourCC("tagc"), TagsForNumberOfChannels},
     ExactFormatValue<BitmapForTag>(FourCC("bmtg")),
     FormatValues<LayoutForBitmap>(FourCC("cmpb")),
-    FormatValues<LayoutForTag>(FourCC("cmpl")),
+    {FourCC("cmpl"), FormatFunction<LayoutForTag>::Answer, SizeOfLayoutForTag},
     ExactFormatValue<TagForLayout>(FourCC("cmpt")),
     Name<AudioFormatProperty_ChannelLayoutName>(FourCC("lonm")),
     Name<AudioFormatProperty_ChannelLayoutSimpleName>(FourCC("lsnm")),
