@@ -445,6 +445,7 @@ TEST_F(ProtocolThreads, RunLoopThreadServesItsOwnProcess) {
     XMachReceivePort callbacks;
     EXPECT_EQ(callbacks.CreateMachPort(), kNoError);
     EXPECT_EQ(SendRequest<Register>(port, {}, callbacks.GetMachPort()), kNoError);
+    ASSERT_EQ(server.clients, 1u);  // also orders the read below for the thread sanitizer, which sees no messages
     EXPECT_EQ(server.ports.back(), callbacks.GetMachPort());
   }
   while (server.clients != 0) usleep(1000);
