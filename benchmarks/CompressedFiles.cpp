@@ -14,6 +14,7 @@
 #include "file/mp4/MP4AudioFormat.h"
 #include "file/mp4/MP4SampleEntry.h"
 #include "file/mp4/bitstreams/MP4ESDStream.h"
+#include "file/mp4/boxes/MP4BoxWriter.h"
 #include "file/mp4/boxes/NUMovieBox.h"
 #include "platform/runtime/QLRef.h"
 #include "utility/ByteWriter.h"
@@ -70,7 +71,9 @@ Recording MakeTwoHoursOfMP3() {
   return Recording(stream.Span(), stream.Size());
 }
 
-Recording MakeTenHoursOfM4A() {
+constexpr UInt32 kTenHoursOfPackets = 10 * 3600 * 44100 / 1024;
+
+std::vector<UInt8> MakeAACEntry() {
   std::vector<UInt8> esds;
   MP4ESDStream::writeESDS({.objectTypeIndication = DecoderConfigDescr::kMPEG4Audio,
                            .streamType = DecoderConfigDescr::kAudioStream,
@@ -78,15 +81,16 @@ Recording MakeTenHoursOfM4A() {
                            .samplingFrequency = MP4SampleRate(44100),
                            .channelConfiguration = 2},
                           esds);
-  const std::vector<UInt8> entry =
-      MakeMP4SampleEntry({.sampleRate = 44100, .formatID = FourCC("aac "), .channelsPerFrame = 2}, esds, 0);
+  return MakeMP4SampleEntry({.sampleRate = 44100, .formatID = FourCC("aac "), .channelsPerFrame = 2}, esds, 0);
+}
 
-  constexpr UInt32 kPackets = 10 * 3600 * 44100 / 1024;
+Recording MakeTenHoursOfM4A() {
+  const std::vector<UInt8> entry = MakeAACEntry();
   constexpr UInt64 kDataOffset = 16 << 20;
   std::mt19937 random(1);
   NUMovieBox movie(0);
   UInt64 end = kDataOffset;
-  for (UInt32 packet = 0; packet < kPackets; ++packet) {
+  for (UInt32 packet = 0; packet < kTenHoursOfPackets; ++packet) {
     const UInt32 size = 200 + random() % 300;
     movie.AddPacket(end, size, 1024);
     end += size;
@@ -101,6 +105,32 @@ Recording MakeTenHoursOfM4A() {
   file.Be32(static_cast<UInt32>(end - file.Size()));
   file.Be32(FourCC("mdat"));
   return Recording(file.Span(), end);
+}
+
+/// As a recorder or a server writes it: a fragment for each second.
+Recording MakeTenHoursOfFragments() {
+  constexpr UInt32 kPacketsPerFragment = 43;
+  constexpr UInt32 kPacketSize = 20;
+  const std::vector<UInt8> entry = MakeAACEntry();
+  ByteWriter file;
+  file.Bytes(MakeMP4FileTypeBox(kFileType_M4A));
+  file.Bytes(
+      NUMovieBox(0).Serialize({.timeScale = 44100, .sampleRate = 44100, .packetsPerChunk = 1, .sampleEntry = entry}));
+  for (UInt32 fragment = 1; fragment <= kTenHoursOfPackets / kPacketsPerFragment; ++fragment) {
+    WriteMP4Box(file, FourCC("moof"), [&] {
+      WriteMP4FullBox(file, FourCC("mfhd"), 0, 0, [&] { file.Be32(fragment); });
+      WriteMP4Box(file, FourCC("traf"), [&] {
+        WriteMP4FullBox(file, FourCC("tfhd"), 0, 0, [&] { file.Be32(1); });
+        WriteMP4FullBox(file, FourCC("trun"), 0, 0x201, [&] {
+          file.Be32(kPacketsPerFragment);
+          file.Be32(8 + 16 + 8 + 16 + 20 + 4 * kPacketsPerFragment + 8);  // from 'moof' to the audio
+          for (UInt32 packet = 0; packet < kPacketsPerFragment; ++packet) file.Be32(kPacketSize);
+        });
+      });
+    });
+    WriteMP4Box(file, FourCC("mdat"), [&] { file.Zeros(kPacketsPerFragment * kPacketSize); });
+  }
+  return Recording(file.Span(), file.Size());
 }
 
 const Recording& TwoHoursOfMP3() {
@@ -139,8 +169,7 @@ void CountMP3PacketsWithPeer(benchmark::State& state) {
 }
 BENCHMARK(CountMP3PacketsWithPeer)->Unit(benchmark::kMillisecond);
 
-void OpenTenHoursOfM4A(benchmark::State& state) {
-  const Recording& recording = TenHoursOfM4A();
+void OpenAndCount(benchmark::State& state, const Recording& recording) {
   for (auto _ : state) {
     AudioFileID file = recording.Open();
     SInt64 packets = 0;
@@ -150,7 +179,15 @@ void OpenTenHoursOfM4A(benchmark::State& state) {
     AudioFileClose(file);
   }
 }
+
+void OpenTenHoursOfM4A(benchmark::State& state) { OpenAndCount(state, TenHoursOfM4A()); }
 BENCHMARK(OpenTenHoursOfM4A)->Unit(benchmark::kMillisecond);
+
+void OpenTenHoursOfFragments(benchmark::State& state) {
+  static const Recording recording = MakeTenHoursOfFragments();
+  OpenAndCount(state, recording);
+}
+BENCHMARK(OpenTenHoursOfFragments)->Unit(benchmark::kMillisecond);
 
 void OpenTenHoursOfM4AWithPeer(benchmark::State& state) {
   const Recording& recording = TenHoursOfM4A();
