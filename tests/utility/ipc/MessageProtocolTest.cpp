@@ -294,6 +294,8 @@ TEST_F(Protocol, EveryKindOfMessageIsAnsweredByAnotherProcess) {
   Peer client("ProtocolClient");
   EXPECT_EQ(client.Hear(), "registered");
   EXPECT_EQ(CountClients(server), 3u);
+  for (int i = 0; i < 1000; ++i) SendRequest<Notify>(server, {.value = 1});  // nobody reads what the server then tells
+  EXPECT_EQ(CountClients(server), 3u);
   client.Kill();
   for (int i = 0; i < 1000 && CountClients(server) != 1; ++i) usleep(1000);
   EXPECT_EQ(CountClients(server), 1u);
