@@ -86,8 +86,6 @@ void RemoveAbandonedSharedMemory() {
     struct stat state;
     // Root gives its blocks to the users of its clients.
     const bool isMine = stat(entry.path().c_str(), &state) == 0 && (state.st_uid == geteuid() || geteuid() == 0);
-    if (isMine && IsAbandoned(name.c_str())) {
-      shm_unlink(name.c_str());
-    }
+    if (isMine && IsAbandoned(name.c_str())) shm_unlink(name.c_str());
   }
 }

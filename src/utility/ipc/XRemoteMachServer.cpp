@@ -10,11 +10,11 @@ XRemoteMachServer::~XRemoteMachServer() {
 }
 
 mach_port_t XRemoteMachServer::GetServerPort() {
+  ForgetDeadServer();
   mach_port_t port;
   {
     const HvMutex::Locker lock(mLock);
-    // Its death may not have been served yet: the thread that does so can be busy.
-    if (IsPortAlive(mCurrent.port)) return mCurrent.port;
+    if (mCurrent.port != kNoPort) return mCurrent.port;
     if (bootstrap_look_up(mName, &port) != kPort_OK) {
       XLog::Log(3, "Couldn't connect to %s; %s will not be usable", mName, mDependents);
       return kNoPort;
@@ -25,6 +25,15 @@ mach_port_t XRemoteMachServer::GetServerPort() {
   const HvMutex::Locker lock(mLock);
   if (mCurrent.port == port) mCurrent.processID = processID;
   return port;
+}
+
+void XRemoteMachServer::ForgetDeadServer() {
+  mach_port_t port;
+  {
+    const HvMutex::Locker lock(mLock);
+    port = mCurrent.port;
+  }
+  if (port != kNoPort && !IsPortAlive(port)) PortDied(port);
 }
 
 void XRemoteMachServer::SetServerPort(mach_port_t port, SInt32 processID) {
@@ -41,16 +50,15 @@ SInt32 XRemoteMachServer::GetServerProcessID() const {
 }
 
 void XRemoteMachServer::PortDied(mach_port_t port) {
-  SInt32 processID = 0;
+  SInt32 processID;
   {
     const HvMutex::Locker lock(mLock);
     const auto found = std::find_if(mIncarnations.begin(), mIncarnations.end(),
                                     [&](const Incarnation& server) { return server.port == port; });
-    if (found != mIncarnations.end()) {
-      processID = found->processID;
-      mIncarnations.erase(found);
-    }
-    if (!IsPortAlive(mCurrent.port)) mCurrent = {};
+    if (found == mIncarnations.end()) return;  // seen before the notice came
+    processID = found->processID;
+    mIncarnations.erase(found);
+    mCurrent = {};
   }
   ServerPortDied(processID);
 }

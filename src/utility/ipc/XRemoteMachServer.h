@@ -24,7 +24,8 @@ class XRemoteMachServer : public XMachPortDeathListener {
  protected:
   /// Sends the family's first request to a server that was just found, and returns the process id from its answer.
   virtual SInt32 Introduce(mach_port_t server) = 0;
-  /// With the process id that SetServerPort was given; 0 when the port was none of this handle's.
+  /// Once for each server, with the process id that SetServerPort was given. Called on the thread that serves the
+  /// notices, or in GetServerPort when that thread has not come to it.
   virtual void ServerPortDied(SInt32 processID) = 0;
 
   mutable HvMutex mLock{"XRemoteMachServer.mLock"};
@@ -34,6 +35,8 @@ class XRemoteMachServer : public XMachPortDeathListener {
     mach_port_t port = kNoPort;
     SInt32 processID = 0;
   };
+
+  void ForgetDeadServer();
 
   const char* const mName;
   const char* const mDependents;

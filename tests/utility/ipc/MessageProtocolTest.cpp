@@ -319,6 +319,8 @@ TEST_F(Protocol, HandlesFindTheServerAgainAfterItsDeath) {
     killer.join();
     while (handle.deaths < i || second.deaths < i) usleep(1000);
     EXPECT_EQ(handle.GetServerPort(), kNoPort);
+    EXPECT_EQ(busy.GetServerPort(), kNoPort);
+    EXPECT_EQ(busy.deaths, i);
     EXPECT_EQ(SendRequest<Hang>(server, {}), kSend_InvalidDestination);
   }
 }
