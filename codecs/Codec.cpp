@@ -293,9 +293,10 @@ UInt32 Codec::MaximumPacketSize(const HvStreamBasicDescription& coded) const {
   constexpr UInt32 kSampleBytes = 4;
   constexpr UInt32 kHeaderBytes = 64;
   constexpr UInt32 kMostAACBytes = 768;
+  constexpr UInt32 kMostEncodedAACBytes = 2 * kMostAACBytes;  // libavcodec overdoes it where silence ends
   if (coded.bytesPerPacket != 0) return coded.bytesPerPacket;
   const UInt32 channels = std::max(coded.channelsPerFrame, 1u);
-  if (mRow.cookie == CookieForm::kESDescriptor) return kMostAACBytes * channels;
+  if (mRow.cookie == CookieForm::kESDescriptor) return (mIsDecoder ? kMostAACBytes : kMostEncodedAACBytes) * channels;
   const UInt32 sampleBytes = mRow.cookie == CookieForm::kLosslessConfig ? kSampleBytes * channels : kSampleBytes;
   return coded.framesPerPacket * sampleBytes + kHeaderBytes;
 }

@@ -63,7 +63,7 @@ Context Encoder::Open(Formats& ioFormats) {
 
 void Encoder::ForgetStream() {
   mFrame.reset();
-  mPacket.reset();
+  mPacketWaits = false;
   mFilledFrames = 0;
   mTakenFrames = mPackets = 0;
   mInputEnded = mFlushed = false;
@@ -80,9 +80,6 @@ Frame Encoder::NewFrame() const {
   if (av_channel_layout_copy(&frame->ch_layout, &mContext->ch_layout) < 0 || av_frame_get_buffer(frame.get(), 0) < 0) {
     throw std::bad_alloc();
   }
-  // A last frame that is not full ends in silence.
-  av_samples_set_silence(frame->extended_data, 0, frame->nb_samples, frame->ch_layout.nb_channels,
-                         mContext->sample_fmt);
   return frame;
 }
 
@@ -94,7 +91,7 @@ void Encoder::AppendInput(const AudioBufferList& data, UInt32& ioBytes, UInt32& 
     mInputEnded = true;
     return;
   }
-  if (!mFrame) mFrame = NewFrame();
+  if (mFilledFrames == 0 && (!mFrame || !av_frame_is_writable(mFrame.get()))) mFrame = NewFrame();
   const UInt32 room = mContext->frame_size - mFilledFrames;
   const UInt32 frames = std::min({ioPackets, ioBytes / frameBytes, room});
   for (UInt32 i = 0; i < data.numberBuffers; ++i) {
@@ -118,9 +115,13 @@ bool Encoder::EncodeFrame() {
     avcodec_send_frame(mContext.get(), nullptr);
     return true;
   }
+  if (!isFull) {  // some encoders read the rest too
+    av_samples_set_silence(mFrame->extended_data, static_cast<int>(mFilledFrames),
+                           mContext->frame_size - static_cast<int>(mFilledFrames), mFrame->ch_layout.nb_channels,
+                           mContext->sample_fmt);
+  }
   mFrame->nb_samples = static_cast<int>(mFilledFrames);
   const int result = avcodec_send_frame(mContext.get(), mFrame.get());
-  mFrame.reset();
   mBufferedBytes = mFilledFrames = 0;
   if (result < 0) throw OSStatus{kCodecError_Unspecified};
   return true;
@@ -131,19 +132,17 @@ UInt32 Encoder::ProduceOutput(AudioBufferList& ioData, UInt32& ioPackets,
   AudioBuffer& output = ioData.buffers[0];
   const UInt32 room = std::exchange(output.dataByteSize, 0);
   const UInt32 wanted = std::exchange(ioPackets, 0);
+  if (!mPacket) mPacket.reset(av_packet_alloc());
+  if (!mPacket) throw std::bad_alloc();
   while (ioPackets < wanted) {
-    if (!mPacket) {
-      mPacket.reset(av_packet_alloc());
-      if (!mPacket) throw std::bad_alloc();
+    if (!mPacketWaits) {
       int result = avcodec_receive_packet(mContext.get(), mPacket.get());
       while (result == AVERROR(EAGAIN) && EncodeFrame()) {
         result = avcodec_receive_packet(mContext.get(), mPacket.get());
       }
-      if (result < 0) {
-        mPacket.reset();
-        if (result != AVERROR(EAGAIN) && result != AVERROR_EOF) return kCodecProduced_Failure;
-        break;
-      }
+      if (result != 0 && result != AVERROR(EAGAIN) && result != AVERROR_EOF) return kCodecProduced_Failure;
+      if (result != 0) break;
+      mPacketWaits = true;
       ++mPackets;
     }
     const auto size = static_cast<UInt32>(mPacket->size);
@@ -155,13 +154,13 @@ UInt32 Encoder::ProduceOutput(AudioBufferList& ioData, UInt32& ioPackets,
     if (outDescriptions) outDescriptions[ioPackets] = {output.dataByteSize, 0, size};
     output.dataByteSize += size;
     ++ioPackets;
-    mPacket.reset();
+    mPacketWaits = false;
   }
   if (mFlushed) {
     const UInt64 frames = mPackets * mFormats.coded.framesPerPacket;
     mTrailingFrames = static_cast<UInt32>(frames - std::min(frames, mLeadingFrames + mTakenFrames));
   }
-  if (mPacket) return kCodecProduced_MorePending;
+  if (mPacketWaits) return kCodecProduced_MorePending;
   if (ioPackets != 0) return mInputEnded ? kCodecProduced_MorePending : kCodecProduced_Success;
   return mFlushed ? kCodecProduced_EndOfStream : kCodecProduced_NeedsInput;
 }

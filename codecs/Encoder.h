@@ -20,11 +20,12 @@ class Encoder final : public Codec {
   Frame NewFrame() const;
   bool EncodeFrame();
 
-  Frame mFrame;  // being filled
+  Frame mFrame;  // being filled, or given and free again
   UInt32 mFilledFrames = 0;
   UInt64 mTakenFrames = 0;
   UInt64 mPackets = 0;
   bool mInputEnded = false;
   bool mFlushed = false;
-  Packet mPacket;  // that had no room
+  Packet mPacket;
+  bool mPacketWaits = false;  // for room
 };

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <numbers>
+#include <random>
 
 #include "Media.h"
 
@@ -161,6 +162,23 @@ TEST(Encoding, TellsInWhichLayoutTheFormatHasItsChannels) {
   EXPECT_EQ(AudioFormatGetProperty(kFormatProperty_EncodeChannelLayouts, sizeof coded, &coded, &size, tags), 0);
   EXPECT_EQ(size, sizeof tags[0]);
   EXPECT_EQ(tags[0], 0x790006u);  // L R C LFE Ls Rs
+}
+
+TEST(Encoding, GoesOnWhenNoiseFollowsSilence) {
+  for (const UInt32 channels : {1u, 2u}) {
+    const AudioStreamBasicDescription samples = LinearPCM(8000, channels, 16, false, true);
+    const AudioStreamBasicDescription coded{
+        .sampleRate = 8000, .formatID = SONORIX_4CC("aac "), .channelsPerFrame = channels};
+    AudioConverterRef converter = nullptr;
+    ASSERT_EQ(AudioConverterNew(&samples, &coded, &converter), 0);
+    Source source{std::vector<SInt16>(kFrames * channels), channels};
+    std::minstd_rand noise;
+    for (size_t i = 0; i < source.samples.size(); ++i) {
+      if (i / 7000 % 2 != 0) source.samples[i] = static_cast<SInt16>(noise());
+    }
+    EXPECT_EQ(EncodeAll(converter, source).size(), (kFrames + 1024 + 1023) / 1024);
+    AudioConverterDispose(converter);
+  }
 }
 
 TEST(Encoding, PutsTheChannelsOfTheApplicationWhereTheFormatHasThem) {
