@@ -229,7 +229,9 @@ OSStatus CodecConverter::RunCodec(UInt32& ioPackets, AudioStreamPacketDescriptio
   if (mProduced == kCodecProduced_EndOfStream) mDrained = true;
 
   const bool failed = mProduced == kCodecProduced_Failure && !mDrained;
-  if (status != kNoError && !failed) return status;
+  if (status != kNoError && (IsEncoding() || !failed)) {
+    return status == kCodecError_SmallBuffer && IsEncoding() ? status : giveNothing(status);
+  }
   if (failed || (taken == 0 && target.buffers[0].dataByteSize == 0 && !mDrained)) {
     const bool isOver = ++mFailures > kMostFailures || (failed && IsEncoding());
     return giveNothing(isOver ? OSStatus{kCodecError_Refused} : inputStatus);

@@ -116,6 +116,17 @@ TEST_F(CodecConverter, EndsWhenNothingMoves) {
   EXPECT_EQ(frames, 0u);
 }
 
+TEST_F(CodecConverter, GivesNothingThatAFailingCodecDidNotWrite) {
+  ASSERT_EQ(Create(ToyCodec::Format(44100, 1), Samples(44100, 1)), 0);
+  ToyCodec::sWishes.failure = kParameterError;
+  for (UInt32 frames : {5u, 64u}) {  // by way of the converter's memory, and straight into the caller's
+    PacketReader input{ToyCodec::Pack(Noise(64, 1), 1)};
+    Bytes decoded;
+    EXPECT_EQ(Fill(input, frames, decoded), kParameterError);
+    EXPECT_EQ(frames, 0u);
+  }
+}
+
 TEST_F(CodecConverter, AFailureOfTheInputEndsTheCallNotTheStream) {
   const Bytes samples = Noise(64, 1);
   ASSERT_EQ(Create(ToyCodec::Format(44100, 1), Samples(44100, 1)), 0);

@@ -203,6 +203,7 @@ OSStatus ToyCodec::Append(Self* self, const void* data, UInt32* ioSize, UInt32* 
 
 OSStatus ToyCodec::Produce(Self* self, void* data, UInt32* ioSize, UInt32* ioPackets,
                            AudioStreamPacketDescription* outDescriptions, UInt32* outStatus) {
+  if (sWishes.failure != 0) return sWishes.failure;
   auto& codec = *static_cast<ToyCodec*>(self);
   auto* out = static_cast<UInt8*>(data);
   const UInt32 room = *ioSize;
