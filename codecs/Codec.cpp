@@ -236,13 +236,11 @@ OSStatus Codec::SetProperty(UInt32 propertyID, ByteSpan value) {
   return kNoError;
 }
 
-/// The layout in which the format has each number of channels, where it has a tag.
+/// The tags of the usual layouts, as far as they have one.
 Bytes Codec::ListLayouts() const {
   std::vector<UInt32> tags;
   for (UInt32 channels = 1; channels <= mRow.maximumEncodedChannels; ++channels) {
-    HvStreamBasicDescription format;
-    format.channelsPerFrame = channels;
-    const Bytes layout = LayoutOf(NewContext(format)->ch_layout);
+    const Bytes layout = LayoutOf(UsualLayout(channels));
     UInt32 tag = 0, size = sizeof tag;
     const auto layoutSize = static_cast<UInt32>(layout.size());
     if (AudioFormatGetProperty(kFormatProperty_TagForChannelLayout, layoutSize, layout.data(), &size, &tag) == 0) {
@@ -309,12 +307,23 @@ Context Codec::NewContext(const HvStreamBasicDescription& format) const {
   context->sample_rate = static_cast<int>(format.sampleRate);
   context->block_align = static_cast<int>(format.bytesPerPacket);
   context->bits_per_coded_sample = kADPCMBits;
-  if (format.channelsPerFrame == 3) {  // all for the whole spectrum: by default one would be for low tones only
-    av_channel_layout_from_mask(&context->ch_layout, AV_CH_LAYOUT_SURROUND);
-  } else {
-    av_channel_layout_default(&context->ch_layout, static_cast<int>(format.channelsPerFrame));
-  }
+  context->ch_layout = UsualLayout(format.channelsPerFrame);
   return context;
+}
+
+AVChannelLayout Codec::UsualLayout(UInt32 channels) const {
+  AVChannelLayout usual = {};
+  if (channels == 3) {  // all for the whole spectrum: by default one would be for low tones only
+    av_channel_layout_from_mask(&usual, AV_CH_LAYOUT_SURROUND);
+  } else {
+    av_channel_layout_default(&usual, static_cast<int>(channels));
+  }
+  const AVChannelLayout* best = nullptr;
+  for (auto* known = mIsDecoder ? nullptr : mCodec.ch_layouts; known && known->nb_channels != 0; ++known) {
+    if (av_channel_layout_compare(known, &usual) == 0) return usual;
+    if (!best && known->nb_channels == usual.nb_channels) best = known;
+  }
+  return best ? *best : usual;
 }
 
 void Codec::Initialize(const AudioStreamBasicDescription* input, const AudioStreamBasicDescription* output,

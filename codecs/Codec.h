@@ -51,6 +51,8 @@ class Codec : public AudioComponentPlugInInterface {
   virtual void ForgetStream() = 0;
 
   Context NewContext(const HvStreamBasicDescription& format) const;
+  /// In which order and places the format has that many channels, as far as the codec knows.
+  AVChannelLayout UsualLayout(UInt32 channels) const;
   /// Linear PCM as libavcodec has it in memory.
   HvStreamBasicDescription DescribeSamples(AVSampleFormat sampleFormat, Float64 rate, UInt32 channels) const;
   /// The formats of samples that there are beside a compressed format.

@@ -32,16 +32,6 @@ AVSampleFormat Encoder::ChooseSampleFormat(Formats& ioFormats) const {
   throw OSStatus{kFormatError_UnsupportedFormat};
 }
 
-void Encoder::ChooseChannelLayout(AVCodecContext& context) const {
-  const AVChannelLayout* supported = mCodec.ch_layouts;
-  const AVChannelLayout* best = nullptr;
-  for (; supported && supported->nb_channels != 0; ++supported) {
-    if (av_channel_layout_compare(supported, &context.ch_layout) == 0) return;
-    if (!best && supported->nb_channels == context.ch_layout.nb_channels) best = supported;
-  }
-  if (best) av_channel_layout_copy(&context.ch_layout, best);
-}
-
 Context Encoder::Open(Formats& ioFormats) {
   HvStreamBasicDescription& coded = ioFormats.coded;
   if (coded.channelsPerFrame == 0 || coded.channelsPerFrame > mRow.maximumEncodedChannels) {
@@ -50,7 +40,6 @@ Context Encoder::Open(Formats& ioFormats) {
   coded.bytesPerPacket = mRow.channelPacketBytes * coded.channelsPerFrame;
   coded.bytesPerFrame = coded.bitsPerChannel = 0;
   Context context = NewContext(coded);
-  ChooseChannelLayout(*context);
   context->sample_fmt = ChooseSampleFormat(ioFormats);
   context->bits_per_raw_sample = coded.formatFlags == kLossless24Bit ? 24 : 0;
   context->bit_rate = mBitRate != 0 ? mBitRate : mRow.channelBitRate * coded.channelsPerFrame;

@@ -16,7 +16,6 @@ class Encoder final : public Codec {
   Context Open(Formats& ioFormats) override;
   void ForgetStream() override;
   AVSampleFormat ChooseSampleFormat(Formats& ioFormats) const;
-  void ChooseChannelLayout(AVCodecContext& context) const;
   Frame NewFrame() const;
   bool EncodeFrame();
 

@@ -157,11 +157,17 @@ TEST(Encoding, WorksAtTheBitRateThatIsSet) {
 }
 
 TEST(Encoding, TellsInWhichLayoutTheFormatHasItsChannels) {
-  const AudioStreamBasicDescription coded{.formatID = SONORIX_4CC("aac "), .channelsPerFrame = 6};
-  UInt32 tags[8] = {}, size = sizeof tags;
-  EXPECT_EQ(AudioFormatGetProperty(kFormatProperty_EncodeChannelLayouts, sizeof coded, &coded, &size, tags), 0);
-  EXPECT_EQ(size, sizeof tags[0]);
-  EXPECT_EQ(tags[0], 0x790006u);  // L R C LFE Ls Rs
+  const struct {
+    const char* formatID;
+    UInt32 channels, tag;
+  } cases[] = {{"aac ", 6, 0x790006}, {"qvls", 8, 0x7E0008}};
+  for (const auto& [formatID, channels, tag] : cases) {
+    const AudioStreamBasicDescription coded{.formatID = SONORIX_4CC(formatID), .channelsPerFrame = channels};
+    UInt32 tags[8] = {}, size = sizeof tags;
+    EXPECT_EQ(AudioFormatGetProperty(kFormatProperty_EncodeChannelLayouts, sizeof coded, &coded, &size, tags), 0);
+    EXPECT_EQ(size, sizeof tags[0]);
+    EXPECT_EQ(tags[0], tag) << formatID;
+  }
 }
 
 TEST(Encoding, GoesOnWhenNoiseFollowsSilence) {
