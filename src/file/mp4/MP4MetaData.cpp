@@ -218,7 +218,8 @@ std::string GaplessText(const AudioFilePacketTableInfo& info) {
 void WriteArtwork(ByteWriter& out, ByteSpan image) {
   const std::string_view start = ItemData{kImplicit, image}.Text().substr(0, 10);
   if (start.starts_with("\x89PNG")) WriteItem(out, FourCC("covr"), kPNG, image);
-  if (start.ends_with("JFIF") && start.size() == 10) WriteItem(out, FourCC("covr"), kJPEG, image);
+  // Cameras write Exif where others write JFIF; the first marker is the same.
+  if (start.starts_with("\xFF\xD8\xFF") || start.find("JFIF") == 6) WriteItem(out, FourCC("covr"), kJPEG, image);
 }
 
 }  // namespace

@@ -173,6 +173,21 @@ TEST(MP4Writing, TagsWhatATaggerReads) {
                 longText + "\n-gen Rock\n-nam Title\n-st3 Second\n");
 }
 
+TEST(MP4Writing, KeepsCoversOfAnyCamera) {
+  const TemporaryFolder folder;
+  const Material material(Record(folder, "a.mp4", "-map 0 -c:a aac"));
+  for (const std::string image : {"\xFF\xD8\xFF\xE0..JFIF picture", "\xFF\xD8\xFF\xE1..Exif picture"}) {
+    MemoryFile memory;
+    OpenFile file = memory.Create(kFileType_M4A, material.format);
+    ASSERT_EQ(SetBytes(file, kFileProperty_MagicCookie, material.cookie), kNoError);
+    const QLRef artwork = QLRef::Adopt(QLDataCreate(image.data(), image.size()));
+    ASSERT_EQ(file.Set(kFileProperty_AlbumArtwork, artwork.Get()), kNoError);
+    Append(file, material.packets);
+    ASSERT_EQ(file.Close(), kNoError);
+    EXPECT_TRUE(QLEqual(QLRef::Adopt(memory.Read().Get<QLDataRef>(kFileProperty_AlbumArtwork)), artwork)) << image;
+  }
+}
+
 /// Long enough that the movie box does not fit before the audio data.
 std::vector<Bytes> ManyPackets(const Material& material) {
   std::vector<Bytes> packets;
