@@ -9,19 +9,21 @@
 namespace {
 
 struct StreamLength {
-  UInt32 frames = 0;  // 0 when unknown
+  UInt32 packets = 0;  // 0 when unknown
   UInt32 bytes = 0;
 };
+
+/// "Xing" and "VBRI" headers count the frame that they lie in.
+UInt32 WithoutInformationFrame(UInt32 frames) { return frames > 1 ? frames - 1 : 0; }
 
 /// What the frame tells of the stream's length; nothing when it is an ordinary frame.
 std::optional<StreamLength> ReadStreamLength(ByteSpan frame) {
   const auto size = static_cast<UInt32>(frame.size());
   VBRInfo info = {};
-  if (ParseVBRIPacket(frame.data(), size, &info)) return StreamLength{info.frames, info.bytes};
+  if (ParseVBRIPacket(frame.data(), size, &info)) return StreamLength{WithoutInformationFrame(info.frames), info.bytes};
   XingHeader header = {};
   if (!GetMetaHeader(header, frame.data(), size)) return std::nullopt;
-  return StreamLength{header.flags & XingHeader::kHasFrames ? header.frames : 0,
-                      header.flags & XingHeader::kHasBytes ? header.bytes : 0};
+  return StreamLength{std::max(WithoutInformationFrame(header.frames), header.constantFrames), header.bytes};
 }
 
 }  // namespace
@@ -37,7 +39,7 @@ bool MP3AudioStream::ReadHeader(ByteSpan bytes, Frame& frame) {
 bool MP3AudioStream::ReadInformationFrame(const Frame& frame, ByteSpan bytes) {
   const auto length = ReadStreamLength(bytes);
   if (!length) return false;
-  if (length->frames > 1) mNumPackets = length->frames - 1;
+  if (length->packets > 0) mNumPackets = length->packets;
   if (length->bytes > frame.size) {
     mNumBytes = length->bytes - frame.size;
     const Float64 framesPerSecond = frame.format.sampleRate / frame.format.framesPerPacket;

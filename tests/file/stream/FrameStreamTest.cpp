@@ -40,15 +40,18 @@ TEST(FrameStream, PacketsAreTheSameHoweverTheyCome) {
 
 TEST(FrameStream, TellsWhatTheInformationFrameSays) {
   const TemporaryFolder folder;
-  RunTool(kNoise + std::string("-q:a 4 -id3v2_version 0 ") + folder / "vbr.mp3");
-  const Bytes file = ReadWholeFile(folder / "vbr.mp3");
-  StreamClient client;
-  EXPECT_EQ(client.Feed(file), 0);
-  const auto bytes = client.Get<SInt64>(kFileProperty_NumberBytes);
-  const auto offset = client.Get<SInt64>(kFileProperty_DataOffset);
-  EXPECT_EQ(bytes + offset, SInt64(file.size()));
-  EXPECT_NEAR(client.Get<SInt64>(kFileProperty_NumberPackets), client.Packets().size(), 1);
-  EXPECT_NEAR(client.Get<UInt32>(kFileProperty_BitRate), bytes * 8 / 2.0, 8000);
+  for (const std::string quality : {"-q:a 4", "-b:a 128k", "-b:a 320k"}) {
+    const std::string path = folder / quality.substr(5) + ".mp3";
+    RunTool(kNoise + quality + " -id3v2_version 0 " + path);
+    const Bytes file = ReadWholeFile(path);
+    StreamClient client;
+    EXPECT_EQ(client.Feed(file), 0);
+    const auto bytes = client.Get<SInt64>(kFileProperty_NumberBytes);
+    const auto offset = client.Get<SInt64>(kFileProperty_DataOffset);
+    EXPECT_EQ(bytes + offset, SInt64(file.size()));
+    EXPECT_NEAR(client.Get<SInt64>(kFileProperty_NumberPackets), client.Packets().size(), 1) << quality;
+    EXPECT_NEAR(client.Get<UInt32>(kFileProperty_BitRate), bytes * 8 / 2.0, 8000) << quality;
+  }
 }
 
 TEST(FrameStream, PassesOverJunkAndGaps) {
