@@ -28,7 +28,14 @@ DecoderConfigDescr ConfigWithoutCookie(const HvStreamBasicDescription& format) {
   config.audioObjectType.value = MP4AudioObjectType::kAACLC;
   config.samplingFrequency = MP4SampleRate(static_cast<UInt32>(format.sampleRate) / (isExtended ? 2 : 1), true);
   config.channelConfiguration = channels == 8 ? 7 : channels;
-  if (channels == 0 || channels == 7 || channels > 8 || config.samplingFrequency == 0) throw kBadCookie;
+  if (channels == 7) {  // have no number: six and one behind them, until the cookie comes
+    config.channelConfiguration = 0;
+    config.programConfig.samplingFrequency = config.samplingFrequency;
+    config.programConfig.front = {2, {{{false, 0}, {true, 0}}}};
+    config.programConfig.back = {2, {{{true, 1}, {false, 1}}}};
+    config.programConfig.lfe = {1, {}};
+  }
+  if (channels == 0 || channels > kMostAACChannels || config.samplingFrequency == 0) throw kBadCookie;
   return config;
 }
 

@@ -20,7 +20,8 @@ struct Kind {
 const Kind kKinds[] = {
     {"aac ", "out.m4a", 44100, 2, 32, true, ""},
     {"aac ", "out.m4a", 48000, 6, 32, true, ""},
-    {"aac ", "out.m4a", 44100, 3, 32, true, ""},  // two and one for low tones: a list in the stream says so
+    {"aac ", "out.m4a", 44100, 3, 32, true, ""},  // these two list their channels in the stream
+    {"aac ", "out.m4a", 48000, 7, 32, true, ""},
     {".mp2", "out.mp2", 44100, 2, 16, false, ""},
     {".mp3", "out.mp3", 44100, 2, 32, true, "lame --quiet -V4 in.wav out.mp3"},
     {".mp3", "out.mp3", 22050, 1, 32, true, "lame --quiet in.wav out.mp3"},
