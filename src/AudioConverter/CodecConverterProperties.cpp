@@ -354,4 +354,16 @@ void CodecConverter::PrintConverter(FILE* file, const char* indent) const {
   std::fprintf(file, "%s  codec: %s/%s/%s\n", indent, Format4CC(codec.type, type, sizeof type),
                Format4CC(codec.subtype, subtype, sizeof subtype),
                Format4CC(codec.manufacturer, manufacturer, sizeof manufacturer));
+  for (const bool isInput : {true, false}) {
+    const UInt32 property = isInput ? kCodecProperty_InputChannelLayout : kCodecProperty_OutputChannelLayout;
+    UInt32 size = 0;
+    if (AudioCodecGetPropertyInfo(mCodec.get(), property, &size, nullptr) != kNoError) continue;
+    std::vector<UInt8> layout(size);
+    if (AudioCodecGetProperty(mCodec.get(), property, &size, layout.data()) != kNoError || size < sizeof(UInt32)) {
+      continue;
+    }
+    UInt32 tag;
+    std::memcpy(&tag, layout.data(), sizeof tag);
+    std::fprintf(file, "%s  %s layout tag: 0x%X\n", indent, isInput ? "Input" : "Output", tag);
+  }
 }
