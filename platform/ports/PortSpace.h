@@ -9,7 +9,7 @@
 
 #include "platform/ports/Port.h"
 #include "platform/ports/ReceiveRight.h"
-#include "platform/threads/SpinLock.h"
+#include "platform/threads/PriorityMutex.h"
 
 /// Runs the body of a port function: what the system refuses becomes a status.
 template <class Body>
@@ -84,7 +84,7 @@ class PortSpace {
   mach_port_t NewNameLocked();
   void ForgetIdentity(const Entry& entry);
 
-  OSSpinLock mLock;
+  PriorityMutex mLock;
   mach_port_t mLastName;
   Entries mEntries;
   std::unordered_map<uint64_t, mach_port_t> mNamesByIdentity;

@@ -7,7 +7,7 @@
 
 #include "platform/ports/Packet.h"
 #include "platform/threads/Descriptor.h"
-#include "platform/threads/SpinLock.h"
+#include "platform/threads/PriorityMutex.h"
 
 class ReceiveRight;
 
@@ -83,7 +83,7 @@ class ReceiveRight : public std::enable_shared_from_this<ReceiveRight> {
   std::atomic<uint64_t> mAcceptAgain = UINT64_MAX;
   std::atomic<bool> mClosed = false;
 
-  OSSpinLock mLock;
+  PriorityMutex mLock;
   uint64_t mLastNumber = 1;
   std::map<uint64_t, Descriptor> mConnections;
   std::map<uint64_t, Watched> mWatched;

@@ -4,25 +4,31 @@
 #include <unistd.h>
 
 #include <mutex>
+#include <new>
 #include <utility>
 
-#include "platform/threads/SpinLock.h"
+#include "platform/threads/PriorityMutex.h"
 
 /// All open ones, so that a forked child can close them. Held locked over the fork.
 struct DescriptorList {
-  static inline constinit OSSpinLock lock;
   static inline constinit Descriptor* first = nullptr;
+
+  /// Never destroyed: others close their descriptors at the very end.
+  static PriorityMutex& Lock() {
+    static PriorityMutex& lock = *new PriorityMutex;
+    return lock;
+  }
 
   static void Add(Descriptor* added) {
     static std::once_flag forkHandler;
     std::call_once(forkHandler, [] {
-      pthread_atfork([] { lock.lock(); }, [] { lock.unlock(); },
+      pthread_atfork([] { Lock().lock(); }, [] { Lock().unlock(); },
                      [] {
                        while (first) first->Close();
-                       lock.unlock();
+                       new (&Lock()) PriorityMutex;  // the parent's thread holds the old one
                      });
     });
-    const std::lock_guard guard(lock);
+    const std::lock_guard lock(Lock());
     added->mNext = first;
     added->mLink = &first;
     if (first) first->mLink = &added->mNext;
@@ -36,7 +42,7 @@ Descriptor::Descriptor(int descriptor) : mDescriptor(descriptor) {
 
 Descriptor::~Descriptor() {
   if (mDescriptor < 0) return;
-  const std::lock_guard guard(DescriptorList::lock);
+  const std::lock_guard lock(DescriptorList::Lock());
   Close();
 }
 

@@ -11,6 +11,9 @@ namespace {
 
 thread_local bool tIsRealTime = false;
 
+/// In a mutex's kind, as the C library keeps it.
+[[maybe_unused]] constexpr int kInheritsPriority = 32;
+
 [[maybe_unused]] void Forbid(std::string_view what) {
   if (!tIsRealTime) return;
   tIsRealTime = false;
@@ -49,7 +52,7 @@ void* realloc(void* memory, size_t size) {
 
 int pthread_mutex_lock(pthread_mutex_t* mutex) {
   static const auto lock = reinterpret_cast<int (*)(pthread_mutex_t*)>(dlsym(RTLD_NEXT, "pthread_mutex_lock"));
-  Forbid("lock on an audio thread\n");
+  if (!(mutex->__data.__kind & kInheritsPriority)) Forbid("lock on an audio thread\n");
   return lock(mutex);
 }
 }

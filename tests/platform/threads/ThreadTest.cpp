@@ -1,6 +1,7 @@
 #include "platform/threads/Thread.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <atomic>
 #include <chrono>
@@ -11,6 +12,7 @@
 
 #include "platform/threads/FlushDenormals.h"
 #include "platform/threads/PerProcess.h"
+#include "platform/threads/PriorityMutex.h"
 #include "platform/threads/SpinLock.h"
 
 namespace {
@@ -42,6 +44,48 @@ TEST(ThreadPolicyThreads, AnswersWhatWasAskedForUntilTheThreadEnds) {
   }).join();
   EXPECT_EQ(ThreadPriority(other), 31u);
   std::thread([&] { EXPECT_GT(CurrentThread(), other); }).join();
+}
+
+/// On one processor: a normal thread has the lock, a busy urgent one keeps it from running, a more urgent one waits.
+TEST(PriorityMutex, LetsAnUrgentThreadWaitForItsHolderOnly) {
+  using Clock = std::chrono::steady_clock;
+  constexpr auto kBusy = std::chrono::milliseconds(100);
+  const auto begin = [](uint32_t priority) {
+    cpu_set_t first;
+    CPU_ZERO(&first);
+    CPU_SET(0, &first);
+    sched_setaffinity(0, sizeof first, &first);
+    SetThreadPolicy(CurrentThread(), {.priority = priority, .fixed = true});
+    return sched_getscheduler(0) & SCHED_FIFO;
+  };
+  const auto waitFor = [](const std::atomic<bool>& flag) {
+    while (!flag) std::this_thread::sleep_for(std::chrono::microseconds(100));
+  };
+  PriorityMutex mutex;
+  std::atomic<bool> isHeld = false, isBusy = false, isRealTime = true;
+  std::thread holder([&] {
+    begin(kThreadPriorityNormal);
+    const std::lock_guard lock(mutex);
+    isHeld = true;
+    waitFor(isBusy);
+  });
+  std::thread busy([&] {
+    isRealTime = begin(40);
+    waitFor(isHeld);
+    isBusy = true;
+    for (const auto end = Clock::now() + kBusy; isRealTime && Clock::now() < end;) continue;
+  });
+  Clock::duration waited;
+  std::thread urgent([&] {
+    begin(50);
+    waitFor(isBusy);
+    const auto start = Clock::now();
+    const std::lock_guard lock(mutex);
+    waited = Clock::now() - start;
+  });
+  for (std::thread* thread : {&holder, &busy, &urgent}) thread->join();
+  if (!isRealTime) GTEST_SKIP() << "this process may have no real-time threads";
+  EXPECT_LT(waited, kBusy / 2);
 }
 
 TEST(FlushDenormals, LastsForItsScope) {
