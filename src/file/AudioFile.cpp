@@ -76,8 +76,10 @@ OSStatus AudioFileOpenURL(QLURLRef url, SInt8 permissions, OSType typeHint, Audi
     if (descriptor < 0) throw OSStatus{kFileError_FileNotFound};
     auto source = std::make_unique<UnixFile_DataSource>(descriptor, static_cast<UInt8>(permissions));
 
-    if (access == O_WRONLY || source->GetSize() == 0) throw OSStatus{kFileError_Unspecified};
-    const std::vector<UInt8> data = ReadStart(*source);
+    std::vector<UInt8> data;
+    const OSStatus status = FamilyCall([&] { data = ReadStart(*source); });
+    // A folder, perhaps, or a file that was opened only for writing.
+    if (status != kNoError || source->GetSize() == 0) throw OSStatus{kFileError_Unspecified};
     std::unique_ptr<AudioFileObject> file =
         NewFileObject(GetAudioFileFormatRegistry().GetFormatForFile(ExtensionOf(url), typeHint, data));
     *outFile = nullptr;
@@ -126,7 +128,13 @@ OSStatus AudioFileCreateWithURL(QLURLRef url, OSType fileType, const AudioStream
     const int descriptor = open(path.c_str(), O_RDWR | O_CLOEXEC | (exists ? 0 : O_CREAT | O_EXCL), 0644);
     if (descriptor < 0) throw OSStatus{kFileError_Permissions};
     auto source = std::make_unique<UnixFile_DataSource>(descriptor, kFilePermission_ReadWrite);
-    file->DoInitialize(std::make_unique<Cached_DataSource>(std::move(source)), description, flags);
+    try {
+      file->DoInitialize(std::make_unique<Cached_DataSource>(std::move(source)), description, flags);
+    } catch (...) {
+      // Else the next attempt would find a file that nobody made.
+      if (!exists) unlink(path.c_str());
+      throw;
+    }
     *outFile = HandOut(std::move(file));
   });
 }

@@ -88,7 +88,17 @@ TEST(AudioFile, TellsWhatIsWrongWithACall) {
   EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder / "empty.au"); }), kFileError_Unspecified);
   WriteWholeFile(folder / "text.txt", NoiseBytes(50));
   EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder / "text.txt"); }), kFileError_UnsupportedFileType);
+  EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder.Path()); }), kFileError_Unspecified);
   EXPECT_EQ(AudioFileClose(nullptr), kFileError_NotOpen);
+}
+
+TEST(AudioFile, CanBeCreatedWhenThereIsRoomAgain) {
+  const TemporaryFolder folder;
+  {
+    const FullDisk disk(10);
+    EXPECT_EQ(StatusOf([&] { OpenFile::Create(folder / "a.au", kFileType_NeXT, kStereo); }), kFileError_Position);
+  }
+  EXPECT_EQ(StatusOf([&] { OpenFile::Create(folder / "a.au", kFileType_NeXT, kStereo); }), kNoError);
 }
 
 TEST(AudioFile, KeepsAFileThatAnUnsupportedFormatWasToReplace) {
