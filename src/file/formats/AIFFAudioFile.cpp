@@ -150,7 +150,10 @@ void AIFFAudioFile::ParseAudioFile() {
   if (!common || !sound) throw OSStatus{kFileError_InvalidFile};
   const std::vector<UInt8> soundHeader = mDataSource->ReadBlock(sound->DataOffset(), sizeof(UInt32));
   mDataOffset = sound->offset + kSoundDataHeaderSize + ByteReader(soundHeader, kFileError_InvalidFile).Be32();
-  SetNumBytes(std::max<SInt64>(0, sound->offset + static_cast<SInt64>(sound->size) - mDataOffset));
+  const SInt64 dataSize = sound->offset + static_cast<SInt64>(sound->size) - mDataOffset;
+  // Audio that is written there would lie far behind the file.
+  if (dataSize < 0 && CanWrite()) throw OSStatus{kFileError_InvalidFile};
+  SetNumBytes(std::max<SInt64>(0, dataSize));
 
   const auto chunk = AIFF_ExtCommonChunk::Read(ReadChunkData(*common), IsAIFC());
   AudioStreamBasicDescription format;

@@ -163,7 +163,8 @@ std::optional<size_t> ChunkyAudioFile::FindRoom(const Chunks& chunks, UInt64 nee
 
 SInt64 ChunkyAudioFile::AlignSoundData(SInt64 earliest, SInt64 headerSize) const {
   const SInt64 dataOffset = std::max(mAlignedDataOffset, (earliest + headerSize + kPage - 1) / kPage * kPage);
-  const SInt64 offset = dataOffset - headerSize;
+  SInt64 offset = dataOffset - headerSize;
+  if (StartsLate(offset - earliest)) --offset;
   return offset - earliest < mKind.chunkHeaderSize ? offset + kPage : offset;
 }
 
@@ -376,8 +377,8 @@ void ChunkyAudioFile::AppendChunk(OSType id, ByteSpan data) {
   // The audio data will no longer reach to the end of the file: its chunk must tell its size.
   UpdateChunkSizes();
   const SInt64 end = FileEnd();
-  const ChunkInfo chunk =
-      MakeChunk(id, data.size(), end + (mKind.chunkHeaderSize == ChunkInfo::kHeaderSize && end & 1));
+  const SInt64 start = mChunks.empty() ? end : mChunks.front().offset;
+  const ChunkInfo chunk = MakeChunk(id, data.size(), end + StartsLate(end - start));
   if (mKind.containerID != 0 && chunk.End() > UINT32_MAX) throw OSStatus{kFileError_TooBig};
   ReserveFileSize(chunk.End());
   try {

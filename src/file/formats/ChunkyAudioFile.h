@@ -119,6 +119,8 @@ class ChunkyAudioFile : public AudioFileObject {
   ChunkInfo MakeFiller(SInt64 start, SInt64 end) const {
     return {mKind.fillerID, static_cast<UInt64>(end - start), start, mKind.chunkHeaderSize};
   }
+  /// Whether a chunk so far behind another would start at a place where readers look only for a pad byte.
+  bool StartsLate(SInt64 distance) const { return mKind.chunkHeaderSize == ChunkInfo::kHeaderSize && distance % 2; }
   Chunks JoinFillers(const Chunks& chunks) const;
   std::optional<size_t> FindRoom(const Chunks& chunks, UInt64 need) const;
   SInt64 AlignSoundData(SInt64 earliest, SInt64 headerSize) const;

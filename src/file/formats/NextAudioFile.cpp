@@ -65,11 +65,12 @@ void NextAudioFile::OpenFromDataSource() {
   const SNDSoundStruct header = SNDSoundStruct::Read(reader);
   mDataOffset = header.dataLocation;
   SetDataFormat(ASBDfromSNDSoundStruct(header));
-  SInt64 dataSize = header.dataSize;
-  if (header.dataSize == SNDSoundStruct::kUnknownDataSize) {
-    dataSize = mDataSource->GetSize() - mDataOffset;
-    if (dataSize < 0) throw OSStatus{kFileError_InvalidFile};
-  }
+  const SInt64 present = mDataSource->GetSize() - mDataOffset;
+  // Whoever edits a file that was cut off must know where it really ends.
+  const bool reachesEnd =
+      header.dataSize == SNDSoundStruct::kUnknownDataSize || (CanWrite() && header.dataSize > present);
+  if (reachesEnd && present < 0) throw OSStatus{kFileError_InvalidFile};
+  const SInt64 dataSize = reachesEnd ? present : header.dataSize;
   SetNumBytes(dataSize);
   SetNumPackets(dataSize / mDataFormat.bytesPerPacket);
 }

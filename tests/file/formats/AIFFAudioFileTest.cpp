@@ -99,6 +99,19 @@ TEST(AIFFAudioFile, RepairsARecordingThatWasCutOffWhenItIsEdited) {
   EXPECT_EQ(notes, 1);
 }
 
+TEST(AIFFAudioFile, MovesAudioThatStartsAnywhereInItsChunk) {
+  for (const UInt32 offset : {8, 7}) {
+    SCOPED_TRACE(offset);
+    MemoryFile content = Aiff({Common(16, 10), Sound(NoiseBytes(1000), offset)});
+    const std::vector<UInt8> audio = content.Read().ReadPackets();
+    OpenFile file = content.Edit();
+    EXPECT_EQ(AudioFileSetUserData(file, FourCC("note"), 0, 9000, NoiseBytes(9000).data()), kNoError);
+    ASSERT_EQ(file.Close(), kNoError);
+    EXPECT_EQ(content.Read().ReadPackets(), audio);
+  }
+  EXPECT_THROW(Aiff({Common(16, 10), Sound(NoiseBytes(40), 0xF0000000)}).Edit(), OSStatus);
+}
+
 TEST(AIFFAudioFile, CollectsTexts) {
   const std::vector<UInt8> tag = Bytes(
       "ID3\3\0\0\0\0\0\x37"

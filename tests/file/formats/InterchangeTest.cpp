@@ -204,28 +204,31 @@ INSTANTIATE_TEST_SUITE_P(, Containers,
                                          FileKind{kFileType_AIFC, LinearPCM(44100, 2, 16, kBig)}));
 
 TEST_P(Containers, CanBeEditedBehindATag) {
-  std::vector<UInt8> audio = NoiseBytes(20'000);
-  MemoryFile content;
-  OpenFile file = content.Create(GetParam().fileType, GetParam().format);
-  ASSERT_EQ(file.WritePackets(0, 5000, audio), kNoError);
-  ASSERT_EQ(file.Close(), kNoError);
-  std::vector<UInt8> tag{'I', 'D', '3', 3, 0, 0, 0, 0, 7, 0};
-  tag.resize(tag.size() + 7 * 128, 1);
-  content.bytes.insert(content.bytes.begin(), tag.begin(), tag.end());
+  for (const UInt8 oddByte : {0, 1}) {
+    SCOPED_TRACE(oddByte);
+    std::vector<UInt8> audio = NoiseBytes(20'000);
+    MemoryFile content;
+    OpenFile file = content.Create(GetParam().fileType, GetParam().format);
+    ASSERT_EQ(file.WritePackets(0, 5000, audio), kNoError);
+    ASSERT_EQ(file.Close(), kNoError);
+    std::vector<UInt8> tag{'I', 'D', '3', 3, 0, 0, 0, 0, 7, oddByte};
+    tag.resize(tag.size() + 7 * 128 + oddByte, 1);
+    content.bytes.insert(content.bytes.begin(), tag.begin(), tag.end());
 
-  const std::vector<Marker> markers = {{1, 9, "one"}, {2, 20, "two"}};
-  file = content.Edit();
-  EXPECT_EQ(SetMarkers(file, markers), kNoError);
-  EXPECT_EQ(AudioFileSetUserData(file, FourCC("note"), 0, 6000, audio.data()), kNoError);
-  EXPECT_EQ(file.WritePackets(5000, 1000, std::span(audio).first(4000)), kNoError);
-  ASSERT_EQ(file.Close(), kNoError);
-  audio.insert(audio.end(), audio.begin(), audio.begin() + 4000);
+    const std::vector<Marker> markers = {{1, 9, "one"}, {2, 20, "two"}};
+    file = content.Edit();
+    EXPECT_EQ(SetMarkers(file, markers), kNoError);
+    EXPECT_EQ(AudioFileSetUserData(file, FourCC("note"), 0, 6000, audio.data()), kNoError);
+    EXPECT_EQ(file.WritePackets(5000, 1000, std::span(audio).first(4000)), kNoError);
+    ASSERT_EQ(file.Close(), kNoError);
+    audio.insert(audio.end(), audio.begin(), audio.begin() + 4000);
 
-  file = content.Read();
-  EXPECT_EQ(file.ReadPackets(), audio);
-  EXPECT_EQ(GetMarkers(file), markers);
-  EXPECT_EQ(file.Get<SInt64>(kFileProperty_DataOffset) % 4096, 0);
-  EXPECT_TRUE(std::equal(tag.begin(), tag.end(), content.bytes.begin()));
+    file = content.Read();
+    EXPECT_EQ(file.ReadPackets(), audio);
+    EXPECT_EQ(GetMarkers(file), markers);
+    EXPECT_EQ((file.Get<SInt64>(kFileProperty_DataOffset) + oddByte) % 4096, 0);
+    EXPECT_TRUE(std::equal(tag.begin(), tag.end(), content.bytes.begin()));
+  }
 }
 
 TEST_P(Containers, KeepTheAudioOfAProgramThatCrashed) {

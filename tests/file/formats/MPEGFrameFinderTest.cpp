@@ -33,8 +33,7 @@ Bytes MakeStream(const TemporaryFolder& folder, const std::string& options) {
 
 TEST(MPEGFrameFinder, FindsTheFramesThatAnotherReaderFinds) {
   const TemporaryFolder folder;
-  for (const char* options :
-       {"-V 3 --add-id3v2 --tt Title", "-b 128", "-t -V 9 --resample 22.05"}) {
+  for (const char* options : {"-V 3 --add-id3v2 --tt Title", "-b 128", "-t -V 9 --resample 22.05"}) {
     SCOPED_TRACE(options);
     const Bytes stream = MakeStream(folder, options);
     std::vector<SInt64> found = FramePositions(stream, stream.size());

@@ -82,6 +82,15 @@ TEST(NextAudioFile, RefusesToGrowBeyondWhatItsHeaderCanTell) {
   EXPECT_EQ(std::filesystem::file_size(folder / "a.au"), 128u);
 }
 
+TEST(NextAudioFile, EndsWhereTheFileDoesWhenItIsEdited) {
+  MemoryFile content(Header(28, 1'000'000, 2, 8000, 1, 1024));
+  OpenFile file = content.Edit();
+  ASSERT_EQ(file.WritePackets(996, 4, NoiseBytes(4)), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(content.bytes.size(), 1028);
+  EXPECT_THROW(MemoryFile(Header(2000, 4, 2, 8000, 1, 1024)).Edit(), OSStatus);
+}
+
 TEST(NextAudioFile, SurvivesDamage) {
   const TemporaryFolder folder;
   const std::string path = folder / "good.au";
