@@ -151,6 +151,22 @@ TEST(AACAudioFile, TellsWhyItCannotBeOpened) {
   }
 }
 
+TEST(AACAudioFile, IsNotMadeAtRatesThatNobodyCouldRead) {
+  const std::pair<Float64, OSStatus> cases[] = {
+      {88200, kNoError}, {96000, kFileError_UnsupportedDataFormat}, {50000, kFileError_UnsupportedDataFormat}};
+  for (const auto& [rate, expected] : cases) {
+    OSStatus status = kNoError;
+    try {
+      MemoryFile().Create(
+          kFileType_ADTS,
+          {.sampleRate = rate, .formatID = SONORIX_4CC("aac "), .framesPerPacket = 1024, .channelsPerFrame = 2});
+    } catch (OSStatus refused) {
+      status = refused;
+    }
+    EXPECT_EQ(status, expected) << rate;
+  }
+}
+
 TEST(AACAudioFile, CountsThePacketsBeforeADamagedOne) {
   const TemporaryFolder folder;
   const std::string path = MakeAAC(folder, "-ar 44100 -ac 2");

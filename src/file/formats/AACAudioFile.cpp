@@ -18,6 +18,12 @@ constexpr UInt32 kLargestHeader = 9;
 
 bool IsFormatOfFile(UInt32 formatID) { return std::ranges::count(kFormatIDs, formatID) > 0; }
 
+/// Headers name one of twelve rates; readers refuse the index of 96 kHz.
+bool CanTellRate(Float64 sampleRate) {
+  const UInt32 index = MP4SampleRate(SaturateTo<UInt32>(sampleRate), true).Index();
+  return index > 0 && index < MP4SampleRate::kTableSize;
+}
+
 /// Only the decoder knows what its cookie looks like.
 std::vector<UInt8> GetCookieOfFrame(ByteSpan frame) {
   const CodecInstance decoder = OpenCodecComponent(FourCC("aac "), kComponentType_Decoder);
@@ -54,7 +60,7 @@ class AACAudioFile : public FrameFile {
 
  private:
   bool IsDataFormatSupported(const AudioStreamBasicDescription& format) override {
-    return IsFormatOfFile(format.formatID);
+    return IsFormatOfFile(format.formatID) && (format.formatID != FourCC("aac ") || CanTellRate(format.sampleRate));
   }
   void OpenFromDataSource() override;
   void InitializeDataSource(const AudioStreamBasicDescription&, UInt32) override { mDataFormat.bytesPerPacket = 0; }
