@@ -185,7 +185,6 @@ Float64 AudioFileObject::GetEstimatedDuration() {
 AudioFileValueInfo AudioFileObject::GetFormatListInfo() { return {sizeof(AudioFormatListItem), false}; }
 
 void AudioFileObject::GetFormatList(UInt32& ioSize, void* outItems) {
-  if (ioSize < sizeof(AudioFormatListItem)) throw OSStatus{kFileError_BadPropertySize};
   AudioFormatListItem item{mDataFormat, kChannelLayoutTag_Unknown | mDataFormat.channelsPerFrame};
   try {
     UInt32 size = GetChannelLayoutSize().size;
@@ -195,8 +194,7 @@ void AudioFileObject::GetFormatList(UInt32& ioSize, void* outItems) {
   } catch (OSStatus) {
     // The file does not tell its layout.
   }
-  std::memcpy(outItems, &item, sizeof item);
-  ioSize = sizeof item;
+  GiveRecord(item, ioSize, outItems);
 }
 
 void AudioFileObject::GetInfoDictionary(HvQLDictionary& dictionary) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Sonorix/AudioFile.h"
 #include "platform/runtime/QLRef.h"
 #include "utility/ByteOrder.h"
 #include "utility/Status.h"
@@ -37,6 +38,14 @@ const AudioFileProperty* FindFileProperty(const AudioFileProperty (&properties)[
     if (property.id == id) return &property;
   }
   return nullptr;
+}
+
+/// Answers with a record. The caller may have more room than it takes.
+template <class Record>
+void GiveRecord(const Record& record, UInt32& ioSize, void* outRecord) {
+  if (ioSize < sizeof record) throw OSStatus{kFileError_BadPropertySize};
+  ioSize = sizeof record;
+  std::memcpy(outRecord, &record, sizeof record);
 }
 
 template <class Value>

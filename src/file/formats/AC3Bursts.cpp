@@ -1,5 +1,7 @@
 #include "file/formats/AC3Bursts.h"
 
+#include "file/AudioFileProperty.h"
+
 namespace {
 
 constexpr UInt32 kBurstSize = 6144;
@@ -40,9 +42,5 @@ void AC3Bursts::GetMagicCookie(UInt32& ioSize, void* outCookie) const {
 }
 
 void AC3Bursts::GetChannelLayout(UInt32& ioSize, void* outLayout) const {
-  if (ioSize < sizeof(AudioChannelLayout)) throw OSStatus{kFileError_BadPropertySize};
-  AudioChannelLayout layout{};
-  layout.layoutTag = mLayoutTag;
-  ioSize = sizeof layout;
-  std::memcpy(outLayout, &layout, ioSize);
+  GiveRecord(AudioChannelLayout{mLayoutTag}, ioSize, outLayout);
 }

@@ -393,6 +393,21 @@ void ChunkyAudioFile::AppendChunk(OSType id, ByteSpan data) {
   WriteContainerSize(chunk.End());
 }
 
+ByteWriter ChunkyAudioFile::CopyInfoChunks(Chunks& outChunks) {
+  ByteWriter info;
+  for (ChunkInfo chunk : mChunks) {
+    if (chunk.id == mKind.fillerID || chunk.id == mKind.soundDataID) continue;
+    const UInt64 size = IsContainer(chunk.id) ? kContainerHeaderSize : chunk.size;
+    const std::vector<UInt8> bytes = mDataSource->ReadBlock(chunk.offset, size);
+    if (bytes.size() < size) throw OSStatus{kFileError_InvalidFile};
+    chunk.offset = mChunks.front().offset + static_cast<SInt64>(info.Size());
+    outChunks.push_back(chunk);
+    info.Bytes(bytes);
+    info.Zeros(chunk.HasPadByte() && !IsContainer(chunk.id));
+  }
+  return info;
+}
+
 void ChunkyAudioFile::Optimize() {
   UpdateChunkSizes();
   const std::optional<size_t> soundIndex = FindChunk(mChunks, mKind.soundDataID);
@@ -402,20 +417,9 @@ void ChunkyAudioFile::Optimize() {
   // What a broken recorder has left between its audio data and the next chunk may be audio, too, and moves along.
   const SInt64 soundEnd = *soundIndex + 1 < mChunks.size() ? mChunks[*soundIndex + 1].offset : fileEnd;
 
-  ByteWriter info;
-  Chunks chunks;
   const SInt64 start = mChunks.front().offset;
-  for (ChunkInfo chunk : mChunks) {
-    if (chunk.id == mKind.fillerID || chunk.id == mKind.soundDataID) continue;
-    const UInt64 size = IsContainer(chunk.id) ? kContainerHeaderSize : chunk.size;
-    const std::vector<UInt8> bytes = mDataSource->ReadBlock(chunk.offset, size);
-    if (bytes.size() < size) throw OSStatus{kFileError_InvalidFile};
-    chunk.offset = start + static_cast<SInt64>(info.Size());
-    chunks.push_back(chunk);
-    info.Bytes(bytes);
-    info.Zeros(chunk.HasPadByte() && !IsContainer(chunk.id));
-  }
-
+  Chunks chunks;
+  ByteWriter info = CopyInfoChunks(chunks);
   const SInt64 infoEnd = start + static_cast<SInt64>(info.Size());
   const SInt64 headerSize = mDataOffset - sound.offset;
   const SInt64 newOffset = mPageAlignAudioData ? AlignSoundData(infoEnd, headerSize) : infoEnd;

@@ -141,6 +141,8 @@ class ChunkyAudioFile : public AudioFileObject {
   void TurnIntoFiller(size_t index);
   void TakeFillers(Chunks chunks);
   void WriteFillers();
+  /// All chunks but the audio data and filler, as they will lie at the start of the file.
+  ByteWriter CopyInfoChunks(Chunks& outChunks);
   /// Writes the chunks over whatever is in their places now. The bytes are the copies, one behind the other.
   void RestoreChunks(const Chunks& copies, ByteSpan bytes);
 

@@ -98,12 +98,7 @@ Float64 HVFAudioFile::GetEstimatedDuration() {
   return static_cast<Float64>(GetFrameCounts().validFrames) / mDataFormat.sampleRate;
 }
 
-void HVFAudioFile::GetPacketTableInfo(UInt32& ioSize, void* outInfo) {
-  const AudioFilePacketTableInfo info = GetFrameCounts();
-  if (ioSize < sizeof info) throw OSStatus{kFileError_BadPropertySize};
-  std::memcpy(outInfo, &info, sizeof info);
-  ioSize = sizeof info;
-}
+void HVFAudioFile::GetPacketTableInfo(UInt32& ioSize, void* outInfo) { GiveRecord(GetFrameCounts(), ioSize, outInfo); }
 
 void HVFAudioFile::SetPacketTableInfo(UInt32 size, const void* info) {
   const AudioFilePacketTableInfo old = GetFrameCounts();

@@ -56,7 +56,7 @@ class MPEGAudioFile : public FrameFile {
   void UpdateInformationFrame();
 
   UInt32 GetAverageBitRate();
-  AudioFilePacketTableInfo GetPacketTableInfo();
+  void GetPacketTableInfo(UInt32& ioSize, void* outInfo);
   AudioFileValueInfo GetTagInfo();
   void GetTag(UInt32& ioSize, void* outTag);
   void SetTag(UInt32 size, const void* tag);
@@ -88,7 +88,10 @@ const AudioFileProperty* MPEGAudioFile::FindProperty(UInt32 id) {
   using Self = MPEGAudioFile;
   static constexpr AudioFileProperty kProperties[] = {
       {kFileProperty_BitRate, sizeof(UInt32), FileCall<&Self::GetAverageBitRate>},
-      {kFileProperty_PacketTableInfo, sizeof(AudioFilePacketTableInfo), FileCall<&Self::GetPacketTableInfo>},
+      {kFileProperty_PacketTableInfo, 0, FileCall<&Self::GetPacketTableInfo>, nullptr,
+       [](AudioFileObject&) {
+         return AudioFileValueInfo{sizeof(AudioFilePacketTableInfo), false};
+       }},
       {kFileProperty_ID3Tag, 0, FileCall<&Self::GetTag>, FileCall<&Self::SetTag>, FileCall<&Self::GetTagInfo>},
   };
   const AudioFileProperty* property = FindFileProperty(kProperties, id);
@@ -214,9 +217,9 @@ Float64 MPEGAudioFile::GetEstimatedDuration() {
   return bitRate > 0 ? static_cast<Float64>(GetNumBytes()) * 8 / bitRate : 0;
 }
 
-AudioFilePacketTableInfo MPEGAudioFile::GetPacketTableInfo() {
+void MPEGAudioFile::GetPacketTableInfo(UInt32& ioSize, void* outInfo) {
   if (mPacketTableInfo.validFrames < 0) throw OSStatus{kFileError_InvalidChunk};
-  return mPacketTableInfo;
+  GiveRecord(mPacketTableInfo, ioSize, outInfo);
 }
 
 void MPEGAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {

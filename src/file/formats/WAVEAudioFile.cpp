@@ -285,13 +285,11 @@ AudioFileValueInfo WAVEAudioFile::GetChannelLayoutSize() {
 
 void WAVEAudioFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
   if (mAC3Bursts) return mAC3Bursts->GetChannelLayout(ioSize, outLayout);
-  if (ioSize < sizeof(AudioChannelLayout)) throw OSStatus{kFileError_BadPropertySize};
   if (mChannelMask == 0) throw OSStatus{kFileError_InvalidChunk};
   AudioChannelLayout layout{};
   layout.layoutTag = AudioFormatProperty_LayoutTagForBitmap(mChannelMask);
   layout.channelBitmap = mChannelMask;
-  ioSize = sizeof layout;
-  std::memcpy(outLayout, &layout, ioSize);
+  GiveRecord(layout, ioSize, outLayout);
 }
 
 void WAVEAudioFile::SetChannelLayout(UInt32 size, const void* layoutBytes) {
