@@ -24,23 +24,6 @@ bool CanTellRate(Float64 sampleRate) {
   return index > 0 && index < MP4SampleRate::kTableSize;
 }
 
-/// Only the decoder knows what its cookie looks like.
-std::vector<UInt8> GetCookieOfFrame(ByteSpan frame) {
-  const CodecInstance decoder = OpenCodecComponent(FourCC("aac "), kComponentType_Decoder);
-  if (!decoder) return {};
-  CodecFrameRequest request{static_cast<UInt32>(frame.size()), frame.data(), 0, nullptr};
-  const auto ask = [&] {
-    UInt32 size = sizeof request;
-    return AudioCodecGetProperty(decoder.get(), kCodecProperty_CookieOfADTSFrame, &size, &request) == kNoError;
-  };
-  if (!ask()) return {};
-  std::vector<UInt8> cookie(request.magicCookieSize);
-  request.magicCookie = cookie.data();
-  if (cookie.empty() || !ask()) return {};
-  cookie.resize(std::min<size_t>(cookie.size(), request.magicCookieSize));
-  return cookie;
-}
-
 class AACAudioFile : public FrameFile {
  public:
   using FrameFile::FrameFile;
@@ -84,7 +67,7 @@ void AACAudioFile::OpenFromDataSource() {
   DecoderConfigDescr config;
   auto size = static_cast<UInt32>(frame.size());
   ThrowIfError(ACMP4BitStreams::GetDecoderConfigFromADTSHeaderAndPCE(frame.data(), size, config));
-  mMagicCookie = GetCookieOfFrame(frame);
+  mMagicCookie = GetCookieOfADTSFrame(OpenCodecComponent(FourCC("aac "), kComponentType_Decoder), frame);
   if (mMagicCookie.empty()) throw OSStatus{kFileError_UnsupportedDataFormat};
   AudioStreamBasicDescription format{};
   ThrowIfError(ACMP4BitStreams::ASBDFromDecoderConfig(config, format));

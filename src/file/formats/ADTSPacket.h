@@ -1,5 +1,8 @@
 #pragma once
 
+#include <vector>
+
+#include "format/FormatInformation.h"
 #include "utility/HvBitStreamReader.h"
 
 /// One frame of a raw AAC stream, as the stream parser compares it with its neighbours.
@@ -23,3 +26,7 @@ bool ParseADTSPacket(UInt32 length, const void* bytes, ADTSPacketDesc& desc, boo
 
 /// Reads the program configuration at the start of an AAC frame's payload. Without one both results are 0.
 void ParseADTSChannelConfig(HvBitStreamReader bits, UInt32& outChannels, UInt32& outChannelLayoutTag);
+
+/// The magic cookie of a stream that has this frame. Only the decoder knows what it looks like: without one, and when
+/// it cannot tell, the cookie is empty.
+std::vector<UInt8> GetCookieOfADTSFrame(const CodecInstance& decoder, ByteSpan frame);

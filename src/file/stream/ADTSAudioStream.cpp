@@ -60,19 +60,8 @@ void ADTSAudioStream::AnnounceFormat(const Frame&, ByteSpan bytes) {
 /// The decoder knows what else is in the stream than its headers say. Without one the stream still plays as AAC.
 bool ADTSAudioStream::AskDecoder(ByteSpan frame) {
   const CodecInstance decoder = OpenCodecComponent(FourCC("aac "), kComponentType_Decoder);
-  if (!decoder) return false;
-  CodecFrameRequest request = {static_cast<UInt32>(frame.size()), frame.data(), 0, nullptr};
-  const auto ask = [&] {
-    UInt32 size = sizeof request;
-    return AudioCodecGetProperty(decoder.get(), kCodecProperty_CookieOfADTSFrame, &size, &request) == 0;
-  };
-  if (!ask() || request.magicCookieSize == 0) return false;
-  mMagicCookie.resize(request.magicCookieSize);
-  request.magicCookie = mMagicCookie.data();
-  if (!ask()) {
-    mMagicCookie.clear();
-    return false;
-  }
+  mMagicCookie = GetCookieOfADTSFrame(decoder, frame);
+  if (mMagicCookie.empty()) return false;
   const AudioFormatInfo info = {mDataFormat, mMagicCookie.data(), static_cast<UInt32>(mMagicCookie.size())};
   try {
     mFormatList = GetFormatListFromCodec(decoder.get(), info);
