@@ -6,6 +6,16 @@
 
 #include "MagicCookie.h"
 
+namespace {
+
+/// A speech encoder sends packets without speech while nobody speaks. libavcodec refuses them.
+bool IsPause(AVCodecID codec, const AVPacket& packet) {
+  constexpr int kFirstTypeWithoutSpeech = 8;
+  return codec == AV_CODEC_ID_AMR_NB && packet.size != 0 && (packet.data[0] >> 3 & 0xF) >= kFirstTypeWithoutSpeech;
+}
+
+}  // namespace
+
 Context Decoder::Open(Formats& ioFormats) {
   const Bytes extra = ReadCookie(mRow, ioFormats.cookie, ioFormats.coded);
   const HvStreamBasicDescription& coded = ioFormats.coded;
@@ -83,6 +93,10 @@ bool Decoder::DecodePacket() {
   mPackets.pop_front();
   const AVPacket& packet = *mSparePackets.back();
   mBufferedBytes -= packet.size;
+  if (IsPause(mRow.codecID, packet)) {
+    AddSilence();
+    return true;
+  }
   // An empty packet would end the stream.
   if (packet.size == 0 || avcodec_send_packet(mContext.get(), &packet) < 0) return false;
   const int channels = static_cast<int>(mFormats.samples.channelsPerFrame);
@@ -99,6 +113,21 @@ bool Decoder::DecodePacket() {
   mDecodedFrames += frames;
   mMissingFrames = mFormats.coded.framesPerPacket - std::min<UInt32>(frames, mFormats.coded.framesPerPacket);
   return frames != 0;
+}
+
+/// As long as a packet.
+void Decoder::AddSilence() {
+  Frame frame = NewFrame();
+  frame->format = mContext->sample_fmt;
+  frame->nb_samples = static_cast<int>(mFormats.coded.framesPerPacket);
+  if (av_channel_layout_copy(&frame->ch_layout, &mContext->ch_layout) < 0 || av_frame_get_buffer(frame.get(), 0) < 0) {
+    throw std::bad_alloc();
+  }
+  av_samples_set_silence(frame->extended_data, 0, frame->nb_samples, frame->ch_layout.nb_channels,
+                         mContext->sample_fmt);
+  mDecodedFrames += frame->nb_samples;
+  mMissingFrames = 0;
+  mDecoded.push_back(std::move(frame));
 }
 
 /// Trailing frames are held back until more input shows that they are none. A last packet that is short has left out

@@ -18,6 +18,7 @@ class Decoder final : public Codec {
   Context Open(Formats& ioFormats) override;
   void ForgetStream() override;
   bool DecodePacket();
+  void AddSilence();
   UInt32 FramesReady() const;
   void CopyFrames(const AVFrame& frame, UInt32 frames, const AudioBufferList& output, UInt32 outputFrame) const;
 

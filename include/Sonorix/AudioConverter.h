@@ -9,9 +9,11 @@
 typedef struct OpaqueAudioConverter* AudioConverterRef;
 
 /* Supplies input. In: the packets wanted and a list with the source format's buffers, all empty. Out: the packets
-   there are, which may be fewer or more, and the buffers pointing at them; no packets end the input. The data stays
-   valid until the call that asked for it returns. A compressed source with packets of varying size also needs their
-   descriptions. Inside the procedure its converter refuses to convert, to change shape or to be disposed of. */
+   there are, which may be fewer or more, and the buffers pointing at them; no packets end the input. Where more will
+   come later, return a status of your own with no packets: the converting call gives what it has with that status, and
+   the next one goes on from there. The data stays valid until the call that asked for it returns. A compressed source
+   with packets of varying size also needs their descriptions. Inside the procedure its converter refuses to convert, to
+   change shape or to be disposed of. */
 typedef OSStatus (*AudioConverterInputProc)(AudioConverterRef converter, UInt32* ioPackets, AudioBufferList* ioData,
                                             AudioStreamPacketDescription** outPacketDescriptions, void* clientData);
 
@@ -20,13 +22,14 @@ typedef struct AudioConverterPrimeInfo {
   UInt32 trailingFrames;
 } AudioConverterPrimeInfo;
 
+/* To fewer channels a converter takes the first ones and drops the others, unless Downmix or a channel map is set. */
 enum {
   kConverterProperty_SourceFormat = 0x61636964,        /* 'acid', AudioStreamBasicDescription */
   kConverterProperty_DestinationFormat = 0x61636F64,   /* 'acod', AudioStreamBasicDescription */
   kConverterProperty_InputChannelLayout = 0x69636C20,  /* 'icl ', AudioChannelLayout */
   kConverterProperty_OutputChannelLayout = 0x6F636C20, /* 'ocl ', AudioChannelLayout */
   kConverterProperty_ChannelMap = 0x63686D70, /* 'chmp', SInt32[]: an input channel for each output channel, or -1 */
-  kConverterProperty_Downmix = 0x646D6978,    /* 'dmix', UInt32: mix channels where their numbers differ */
+  kConverterProperty_Downmix = 0x646D6978,    /* 'dmix', UInt32: mix channels where their numbers differ; 0 at first */
   kConverterProperty_SampleRateQuality = 0x73726371,       /* 'srcq', UInt32: 0 to 127 */
   kConverterProperty_SampleRateInitialPhase = 0x73726370,  /* 'srcp', Float64: from 0, below 1 */
   kConverterProperty_PrimeMethod = 0x70726D6D,             /* 'prmm', UInt32: kConverterPrimeMethod_... */

@@ -55,13 +55,18 @@ enum {
   kFileError_FileExists = -48
 };
 
-/* What AudioFileGetProperty answers. The caller releases QL references. */
+/* What AudioFileGetProperty answers. The caller releases QL references.
+
+   The keys and values of info dictionaries are strings: "title", "subtitle", "artist", "album", "composer",
+   "lyricist", "track number", "year", "genre", "tempo", "key signature", "comments", "copyright", "ISRC",
+   "encoding application", "source bit depth" and, only when read, "approximate duration in seconds". MPEG-4 and HVF
+   files can be given one. */
 enum {
   kFileProperty_NumberBytes = 0x62636E74,      /* 'bcnt': SInt64: bytes of audio data; may be lowered */
   kFileProperty_NumberPackets = 0x70636E74,    /* 'pcnt': SInt64; may be lowered */
   kFileProperty_DataFormat = 0x64666D74,       /* 'dfmt': AudioStreamBasicDescription */
   kFileProperty_FormatList = 0x666C7374,       /* 'flst': AudioFormatListItem[], the best first */
-  kFileProperty_MagicCookie = 0x6D676963,      /* 'mgic': bytes that belong to the data format */
+  kFileProperty_MagicCookie = 0x6D676963,      /* 'mgic': bytes that complete the data format; AAC needs them */
   kFileProperty_ChannelLayout = 0x636D6170,    /* 'cmap': AudioChannelLayout with all its descriptions */
   kFileProperty_PacketTableInfo = 0x706E666F,  /* 'pnfo': AudioFilePacketTableInfo */
   kFileProperty_DeferSizeUpdates = 0x64737A75, /* 'dszu': UInt32: whether sizes may be stale until the file is closed */
@@ -82,7 +87,7 @@ enum {
   kFileProperty_MarkerList = 0x6D6B6C73,           /* 'mkls': AudioFileMarkerList */
   kFileProperty_RegionList = 0x72676C73,           /* 'rgls': AudioFileRegionList */
   kFileProperty_ChunkIDs = 0x63686964,             /* 'chid': UInt32[]: the kinds of chunks in the file */
-  kFileProperty_ReserveDuration = 0x72737276,      /* 'rsrv': Float64: seconds to keep room for */
+  kFileProperty_ReserveDuration = 0x72737276,      /* 'rsrv': Float64: seconds to keep room for; MPEG-4 files: 300 */
   kFileProperty_AudioTrackCount = 0x61746374,      /* 'atct': UInt32 */
   kFileProperty_UseAudioTrack = 0x7561746B,        /* 'uatk': UInt32: index of the track to read */
   kFileProperty_PacketToFrame = 0x706B6672,        /* 'pkfr': AudioFileFrameTranslation: packet -> frame */
@@ -91,8 +96,8 @@ enum {
   kFileProperty_ByteToPacket = 0x6279706B          /* 'bypk': AudioBytePacketTranslation: byte -> packet and offset */
 };
 
-/* What AudioFileGetGlobalInfo answers: specifier -> value. The specifier of a string is a pointer to its reference.
-   The caller releases QL references. */
+/* What AudioFileGetGlobalInfo answers: specifier -> value. The specifier of a string is a pointer to its reference;
+   extensions are in lower case and have no point. The caller releases QL references. */
 enum {
   kFileTypeInfo_Readable = 0x61667266,           /* 'afrf': none -> OSType[] */
   kFileTypeInfo_Writable = 0x61667766,           /* 'afwf': none -> OSType[] */
@@ -107,7 +112,7 @@ enum {
   kFileTypeInfo_KTCTypeCodes = 0x666B7463,       /* 'fktc': OSType -> UInt32[] */
   kFileTypeInfo_FormatIDs = 0x666D6964,          /* 'fmid': OSType -> UInt32[] */
   kFileTypeInfo_StreamDescriptions = 0x73646964, /* 'sdid': AudioFileTypeWithFormat -> AudioStreamBasicDescription[] */
-  kFileTypeInfo_TypesForExtension = 0x74657874,  /* 'text': QLStringRef -> OSType[] */
+  kFileTypeInfo_TypesForExtension = 0x74657874,  /* 'text': QLStringRef, "wav" -> OSType[] */
   kFileTypeInfo_TypesForUTI = 0x74757469,        /* 'tuti': QLStringRef -> OSType[] */
   kFileTypeInfo_TypesForMIMEType = 0x746D696D,   /* 'tmim': QLStringRef -> OSType[] */
   kFileTypeInfo_TypesForKTCTypeCode = 0x746B7463 /* 'tktc': UInt32 -> OSType[] */

@@ -116,7 +116,8 @@ typedef struct CodecHeaderRequest {
 
 SONORIX_BEGIN
 
-/* How many bytes AudioFormatGetProperty will write. */
+/* How many bytes AudioFormatGetProperty will write. The lists of decodable and encodable formats want exactly that
+   room, others also take more. */
 SONORIX_EXPORT OSStatus AudioFormatGetPropertyInfo(UInt32 propertyID, UInt32 specifierSize, const void* specifier,
                                                    UInt32* outSize);
 

@@ -18,6 +18,10 @@ enum {
   kComponentType_OfflineEffectUnit = 0x61756F6C,   /* 'auol' */
   kComponentType_GeneratorUnit = 0x6175676E,       /* 'augn' */
 
+  /* Subtypes. */
+  kUnitSubtype_FormatConverter = 0x636F6E76, /* 'conv': of the type with that name */
+  kUnitSubtype_GenericOutput = 0x67656E72,   /* 'genr': an output unit that the application renders itself */
+
   kComponentManufacturer_Quorvel = 0x7176726C /* 'qvrl': the units that come with the system */
 };
 

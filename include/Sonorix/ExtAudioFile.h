@@ -48,7 +48,8 @@ SONORIX_BEGIN
 SONORIX_EXPORT OSStatus ExtAudioFileOpenURL(QLURLRef url, ExtAudioFileRef* outFile);
 /* The audio file stays the caller's and must outlive the extended one. */
 SONORIX_EXPORT OSStatus ExtAudioFileWrapAudioFileID(AudioFileID file, Boolean forWriting, ExtAudioFileRef* outFile);
-/* The channel layout may be null. The flags are those of AudioFileCreateWithURL. */
+/* Of a compressed format the ID, the sample rate and the number of channels are enough. The channel layout may be null.
+   The flags are those of AudioFileCreateWithURL. */
 SONORIX_EXPORT OSStatus ExtAudioFileCreateWithURL(QLURLRef url, OSType fileType,
                                                   const AudioStreamBasicDescription* format,
                                                   const AudioChannelLayout* channelLayout, UInt32 flags,

@@ -1,9 +1,9 @@
 #ifndef SONORIX_H
 #define SONORIX_H
 
-/* Every family of functions. */
+/* Every family of functions, and the objects that they take and return. */
 
-#include <Sonorix/SonorixBase.h>
+#include <Quillon/Quillon.h>
 
 #include <Sonorix/AUGraph.h>
 #include <Sonorix/AudioCodec.h>

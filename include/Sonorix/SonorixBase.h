@@ -29,23 +29,48 @@ typedef float Float32;
 typedef double Float64;
 typedef unsigned char Boolean;
 
-/* 0 is success; small negative numbers are generic errors; most others are four-character codes. */
+/* 0 is success. Each family has its errors beside its functions; most are four-character codes. */
 typedef SInt32 OSStatus;
+
+/* Errors that every family can give. */
+enum {
+  kGenericError_Unimplemented = -4, /* not by this object */
+  kGenericError_Parameter = -50,    /* a pointer, reference or number that cannot be */
+  kGenericError_MemoryFull = -108
+};
 
 /* Four ASCII characters, the first in the most significant byte. */
 typedef UInt32 OSType;
 
 /* A four-character code from its text: SONORIX_4CC("lpcm"). */
-#define SONORIX_4CC(text)                                                                     \
-  ((OSType)(((UInt32)(UInt8)(text)[0] << 24) | ((UInt32)(UInt8)(text)[1] << 16) |             \
-            ((UInt32)(UInt8)(text)[2] << 8) | (UInt32)(UInt8)(text)[3]))
+#define SONORIX_4CC(text)                                                                                           \
+  ((OSType)(((UInt32)(UInt8)(text)[0] << 24) | ((UInt32)(UInt8)(text)[1] << 16) | ((UInt32)(UInt8)(text)[2] << 8) | \
+            (UInt32)(UInt8)(text)[3]))
 
-/* How audio data is laid out. A field of 0 is unspecified. */
+/* Data formats. AudioFormat.h tells which of them can be decoded and encoded. */
+enum {
+  kFormatID_LinearPCM = 0x6C70636D, /* 'lpcm' */
+  kFormatID_AAC = 0x61616320,       /* 'aac ' */
+  kFormatID_HEAAC = 0x61616368,     /* 'aach' */
+  kFormatID_HEAACv2 = 0x61616370,   /* 'aacp' */
+  kFormatID_Lossless = 0x71766C73,  /* 'qvls' */
+  kFormatID_MP1 = 0x2E6D7031,       /* '.mp1' */
+  kFormatID_MP2 = 0x2E6D7032,       /* '.mp2' */
+  kFormatID_MP3 = 0x2E6D7033,       /* '.mp3' */
+  kFormatID_AC3 = 0x61632D33,       /* 'ac-3' */
+  kFormatID_AMR = 0x73616D72,       /* 'samr' */
+  kFormatID_IMA4 = 0x696D6134,      /* 'ima4' */
+  kFormatID_ALaw = 0x616C6177,      /* 'alaw' */
+  kFormatID_MuLaw = 0x756C6177      /* 'ulaw' */
+};
+
+/* How audio data is laid out. A field of 0 is unspecified. Interleaved stereo as floats:
+     {44100, kFormatID_LinearPCM, kStreamFormat_Float | kStreamFormat_Packed, 8, 1, 8, 2, 32, 0} */
 #pragma pack(push, 4)
 typedef struct AudioStreamBasicDescription {
   Float64 sampleRate;
-  UInt32 formatID; /* 'lpcm' for linear PCM */
-  UInt32 formatFlags;
+  UInt32 formatID;
+  UInt32 formatFlags;    /* of linear PCM: StreamFormatFlags */
   UInt32 bytesPerPacket; /* 0 when packets vary */
   UInt32 framesPerPacket;
   UInt32 bytesPerFrame; /* of one channel when the data is not interleaved */
@@ -185,7 +210,7 @@ typedef struct AudioTimeStamp {
   Float64 rateScalar;
   UInt64 wordClockTime;
   UInt32 smpteTime[6]; /* passed on as it is */
-  UInt32 flags; /* which of the times are valid */
+  UInt32 flags;        /* which of the times are valid */
   UInt32 reserved;
 } AudioTimeStamp;
 

@@ -18,12 +18,12 @@ consteval OSStatus StatusCC(const char (&text)[5]) { return static_cast<OSStatus
 /// Generic statuses. Each family adds its own beside its public functions.
 enum GenericStatus : OSStatus {
   kNoError = 0,
-  kUnimplementedError = -4,
+  kUnimplementedError = kGenericError_Unimplemented,
   kFileNotOpenError = -38,
   kEndOfDataError = -39,
-  kParameterError = -50,
+  kParameterError = kGenericError_Parameter,
   kWritePermissionError = -54,
-  kMemoryFullError = -108,
+  kMemoryFullError = kGenericError_MemoryFull,
 };
 
 /// Thrown by locks and threads with the error number of the call that failed.

@@ -53,6 +53,23 @@ TEST(Decoding, GivesWhatLibavcodecGives) {
   }
 }
 
+TEST(Decoding, PausesInSpeechAreSilent) {
+  Media media = MakeMedia("samr", "out.amr", 10000, 8000, 1, "sox in.wav -t amr-nb out.amr");
+  const auto samples = LinearPCM(8000, 1, 32, true, true);
+  const AudioConverterRef converter = NewDecoder(media, samples);
+  Bytes expected = Decode(converter, media, samples).runs[0];
+  constexpr size_t kPacketBytes = 160 * sizeof(float);
+  expected.insert(expected.begin() + 20 * kPacketBytes, 2 * kPacketBytes, 0);
+
+  const Bytes noise{8 << 3 | 4, 1, 2, 3, 4, 5}, nothing{15 << 3 | 4};
+  media.packets.insert(media.packets.begin() + 20, {noise, nothing});
+  AudioConverterReset(converter);
+  const Converted decoded = Decode(converter, media, samples);
+  EXPECT_EQ(decoded.status, 0);
+  EXPECT_TRUE(decoded.runs[0] == expected) << decoded.runs[0].size() << " " << expected.size();
+  AudioConverterDispose(converter);
+}
+
 TEST(Decoding, DropsWhatTheEncoderAddedAndNothingElse) {
   struct Case {
     const char* formatID;
