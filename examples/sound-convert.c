@@ -4,7 +4,6 @@
 
    The output's extension chooses the file type: wav, aif, m4a or hvf. */
 
-#include <Quillon/Quillon.h>
 #include <Sonorix/Sonorix.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -72,12 +71,12 @@ static OSType ChooseFileType(const char* path) {
 /* What such a file will hold. */
 static AudioStreamBasicDescription ChooseFormat(OSType fileType, Float64 rate, UInt32 channels) {
   if (fileType == kFileType_M4A) {
-    const AudioStreamBasicDescription compressed = {rate, SONORIX_4CC("aac "), 0, 0, 1024, 0, channels, 0, 0};
+    const AudioStreamBasicDescription compressed = {rate, kFormatID_AAC, 0, 0, 1024, 0, channels, 0, 0};
     return compressed;
   }
   const UInt32 order = fileType == kFileType_AIFF ? kStreamFormat_BigEndian : 0;
   const AudioStreamBasicDescription samples = {rate,
-                                               SONORIX_4CC("lpcm"),
+                                               kFormatID_LinearPCM,
                                                kStreamFormat_SignedInteger | kStreamFormat_Packed | order,
                                                2 * channels,
                                                1,
@@ -124,7 +123,7 @@ int main(int argc, char** argv) {
 
   /* Both files speak 32-bit floats at the new rate: the first one decodes and resamples, the second one encodes. */
   const AudioStreamBasicDescription samples = {rate,
-                                               SONORIX_4CC("lpcm"),
+                                               kFormatID_LinearPCM,
                                                kStreamFormat_Float | kStreamFormat_Packed,
                                                4 * channels,
                                                1,

@@ -2,7 +2,10 @@
 #define SONORIX_AUGRAPH_H
 
 /* Graphs: audio units as nodes, with the wiring between them. One of them may be the output unit that drives the
-   others. While a graph runs, changes of its wiring wait for AUGraphUpdate and then for the next render cycle, except
+   others. Add the nodes, open the graph, set the stream formats of its units, initialize it and start it; a generic
+   output unit is not started but rendered with AudioUnitRender.
+
+   While a graph runs, changes of its wiring wait for AUGraphUpdate and then for the next render cycle, except
    inside the graph's own render notifications. Calls from the rendering thread never wait: they fail with
    kUnitError_CannotDoInCurrentContext when another thread is changing the graph. */
 
@@ -76,8 +79,10 @@ SONORIX_EXPORT OSStatus AUGraphGetNodeInteractions(AUGraph graph, AUNode node, U
    whether all are made; without it the call waits until they are. */
 SONORIX_EXPORT OSStatus AUGraphUpdate(AUGraph graph, Boolean* outIsUpdated);
 
+/* Makes the units. */
 SONORIX_EXPORT OSStatus AUGraphOpen(AUGraph graph);
 SONORIX_EXPORT OSStatus AUGraphClose(AUGraph graph);
+/* Does nothing, and says 0, while the graph is closed. */
 SONORIX_EXPORT OSStatus AUGraphInitialize(AUGraph graph);
 SONORIX_EXPORT OSStatus AUGraphUninitialize(AUGraph graph);
 /* Starts are counted: the graph runs until it was stopped as often. */

@@ -56,6 +56,7 @@ SONORIX_EXPORT OSStatus AudioComponentCopyName(AudioComponent component, QLStrin
 SONORIX_EXPORT OSStatus AudioComponentGetVersion(AudioComponent component, UInt32* outVersion);
 
 SONORIX_EXPORT OSStatus AudioComponentInstanceNew(AudioComponent component, AudioComponentInstance* outInstance);
+/* The instance is gone: unlike files and graphs, nothing notices a later use. */
 SONORIX_EXPORT OSStatus AudioComponentInstanceDispose(AudioComponentInstance instance);
 SONORIX_EXPORT AudioComponent AudioComponentInstanceGetComponent(AudioComponentInstance instance);
 /* Whether the instance's plug-in has a method for a selector. */

@@ -52,7 +52,8 @@ enum {
   kFileError_EndOfFile = -39,
   kFileError_Position = -40, /* the bytes could not be read or written there */
   kFileError_FileNotFound = -43,
-  kFileError_FileExists = -48
+  kFileError_FileExists = -48,
+  kFileError_InvalidCookie = -206 /* what completes an AAC format is malformed or unknown */
 };
 
 /* What AudioFileGetProperty answers. The caller releases QL references.

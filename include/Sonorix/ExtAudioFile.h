@@ -2,7 +2,8 @@
 #define SONORIX_EXTAUDIOFILE_H
 
 /* Audio files that are read and written in the linear-PCM format that the application wants, whatever format they
-   hold. One thread at a time uses a file. */
+   hold. Set that client data format first: without one a file gives and takes its own data, a packet at a time when it
+   is compressed. One thread at a time uses a file. */
 
 #include <Sonorix/AudioConverter.h>
 #include <Sonorix/AudioFile.h>

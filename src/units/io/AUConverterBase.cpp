@@ -25,8 +25,8 @@ bool LiberallyAcceptAllFormatsForBackwardCompatibility() {
 
 }  // namespace
 
-extern constexpr BuiltInUnit kConverterUnit{kComponentType_FormatConverterUnit, FourCC("conv"), "Quorvel: AUConverter",
-                                            APFactory<AUBaseLookup, AUConverter>::Factory};
+extern constexpr BuiltInUnit kConverterUnit{kComponentType_FormatConverterUnit, kUnitSubtype_FormatConverter,
+                                            "Quorvel: AUConverter", APFactory<AUBaseLookup, AUConverter>::Factory};
 
 const AUPropertyRow AUConverterBase::kProperties[] = {
     AUProperty<&AUConverterBase::GetRenderQuality, &AUConverterBase::SetRenderQuality>(kUnitProperty_RenderQuality),

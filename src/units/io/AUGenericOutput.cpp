@@ -3,7 +3,8 @@
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"
 
-extern constexpr BuiltInUnit kGenericOutputUnit{kComponentType_OutputUnit, FourCC("genr"), "Quorvel: Generic Output",
+extern constexpr BuiltInUnit kGenericOutputUnit{kComponentType_OutputUnit, kUnitSubtype_GenericOutput,
+                                                "Quorvel: Generic Output",
                                                 APFactory<AUOutputLookup, AUGenericOutput>::Factory};
 
 const AUPropertyRow AUGenericOutput::kProperties[] = {
