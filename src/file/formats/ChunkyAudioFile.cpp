@@ -303,10 +303,44 @@ void ChunkyAudioFile::StoreChunk(OSType id, ByteSpan data, std::optional<size_t>
   }
   if (replaced && ReplaceInPlace(*replaced, data, need)) return;
   AppendChunk(id, data);
-  if (replaced) TurnIntoFiller(*replaced);
   // Whoever reads the file goes from chunk to chunk, and would not see it behind what a broken recorder has left.
   const auto isApart = [](const ChunkInfo& chunk, const ChunkInfo& next) { return chunk.End() != next.offset; };
-  if (mKind.optimizesAtOnce || std::ranges::adjacent_find(mChunks, isApart) != mChunks.end()) Optimize();
+  if (mKind.optimizesAtOnce || std::ranges::adjacent_find(mChunks, isApart) != mChunks.end()) {
+    OptimizeWithLastChunk(replaced);
+  } else if (replaced) {
+    TurnIntoFiller(*replaced);
+  }
+}
+
+void ChunkyAudioFile::CutFile(SInt64 end) {
+  CatchStatus(0, 0, [&] {
+    WriteContainerSize(end);
+    SetFileSize(end);
+    return OSStatus{kNoError};
+  });
+}
+
+void ChunkyAudioFile::OptimizeWithLastChunk(std::optional<size_t> replaced) {
+  const Chunks before = mChunks;
+  std::vector<UInt8> old;
+  try {
+    if (replaced) {
+      old = mDataSource->ReadBlock(before[*replaced].offset, before[*replaced].size);
+      mChunks[*replaced].id = mKind.fillerID;
+    }
+    Optimize();
+  } catch (...) {
+    if (!mIsOptimized) {
+      mChunks.assign(before.begin(), before.end() - 1);
+      mIsOptimized = mChunks.back().id == mKind.soundDataID;
+      CatchStatus(0, 0, [&] {
+        if (replaced) mDataSource->WriteBytes(before[*replaced].offset, old);
+        return OSStatus{kNoError};
+      });
+      CutFile(before.back().offset);
+    }
+    throw;
+  }
 }
 
 bool ChunkyAudioFile::ReplaceInPlace(size_t index, ByteSpan data, UInt64 need) {
@@ -384,13 +418,13 @@ void ChunkyAudioFile::AppendChunk(OSType id, ByteSpan data) {
   try {
     mDataSource->WriteBytes(chunk.DataOffset(), data);
     WriteChunkHeader(chunk);
+    WriteContainerSize(chunk.End());
   } catch (...) {
-    SetFileSize(end);
+    CutFile(end);
     throw;
   }
   mChunks.push_back(chunk);
   mIsOptimized = false;
-  WriteContainerSize(chunk.End());
 }
 
 ByteWriter ChunkyAudioFile::CopyInfoChunks(Chunks& outChunks) {

@@ -137,6 +137,11 @@ class ChunkyAudioFile : public AudioFileObject {
   /// Writes over a chunk and the filler around it. False when there is no room for that.
   bool ReplaceInPlace(size_t index, ByteSpan data, UInt64 need);
   void AppendChunk(OSType id, ByteSpan data);
+  /// After a failure: as far as the disk still lets it.
+  void CutFile(SInt64 end);
+  /// Moves the last chunk before the audio data, and drops the one that it replaces. When it throws, that one is still
+  /// there and the last one is gone.
+  void OptimizeWithLastChunk(std::optional<size_t> replaced);
   void UseFiller(size_t filler, OSType id, ByteSpan data);
   void TurnIntoFiller(size_t index);
   void TakeFillers(Chunks chunks);

@@ -131,16 +131,15 @@ void HVFAudioFile::InitializeDataSource(const AudioStreamBasicDescription& forma
 
 void HVFAudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
   if (!GetChunkByID(kDescription)) throw OSStatus{kFileError_InvalidFile};
-  SetDataFormat(format);
+  CheckDataFormat(format);
   WriteDescription(format);
+  SetDataFormat(format);
 }
 
 void HVFAudioFile::WriteDescription(const AudioStreamBasicDescription& format) {
   ByteWriter description;
   HVFAudioDescription::Write(description, format);
-  if (const ChunkInfo* chunk = GetChunkByID(kDescription)) {
-    mDataSource->WriteBytes(chunk->DataOffset(), description.Span());
-  }
+  if (GetChunkByID(kDescription)) AddUniqueChunk(kDescription, description.Span());
 }
 
 void HVFAudioFile::UpdateSize() {

@@ -56,7 +56,7 @@ class NextAudioFile : public AudioFileObject {
     if (position >= SNDSoundStruct::kUnknownDataSize) throw OSStatus{kFileError_TooBig};
   }
 
-  void WriteFormat();
+  void WriteFormat(const AudioStreamBasicDescription& format);
 };
 
 void NextAudioFile::OpenFromDataSource() {
@@ -75,27 +75,28 @@ void NextAudioFile::OpenFromDataSource() {
   SetNumPackets(dataSize / mDataFormat.bytesPerPacket);
 }
 
-void NextAudioFile::InitializeDataSource(const AudioStreamBasicDescription&, UInt32) {
+void NextAudioFile::InitializeDataSource(const AudioStreamBasicDescription& format, UInt32) {
   mDataOffset = SNDSoundStruct::kSize;
   ByteWriter header;
   header.Be32(kMagic);
   header.Be32(SNDSoundStruct::kSize);
   header.Zeros(SNDSoundStruct::kSize - header.Size());
   mDataSource->WriteBytes(0, header.Span());
-  WriteFormat();
+  WriteFormat(format);
 }
 
-void NextAudioFile::WriteFormat() {
+void NextAudioFile::WriteFormat(const AudioStreamBasicDescription& format) {
   ByteWriter fields;
-  fields.Be32(FindEncoding(mDataFormat)->code);
-  fields.Be32(SaturateTo<SInt32>(mDataFormat.sampleRate));
-  fields.Be32(mDataFormat.channelsPerFrame);
+  fields.Be32(FindEncoding(format)->code);
+  fields.Be32(SaturateTo<SInt32>(format.sampleRate));
+  fields.Be32(format.channelsPerFrame);
   mDataSource->WriteBytes(12, fields.Span());
 }
 
 void NextAudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
+  CheckDataFormat(format);
+  WriteFormat(format);
   SetDataFormat(format);
-  WriteFormat();
 }
 
 void NextAudioFile::UpdateSize() {

@@ -283,6 +283,22 @@ TEST_P(Containers, StayWholeWhereverAWriteBreaksOff) {
   }
 }
 
+TEST_P(Containers, StayAsTheyAreWhenTheDiskHasNoRoomToMoveTheAudio) {
+  const std::vector<UInt8> audio = NoiseBytes(20'000);
+  MemoryFile content;
+  OpenFile file = content.Create(GetParam().fileType, GetParam().format, kNewFile_NoPageAlignment);
+  ASSERT_EQ(file.WritePackets(0, 5000, audio), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  const std::vector<UInt8> before = content.bytes;
+
+  file = content.Edit();
+  content.capacity = before.size() + 6100;
+  EXPECT_EQ(AudioFileSetUserData(file, FourCC("note"), 0, 6000, audio.data()), kFileError_Position);
+  EXPECT_EQ(file.Get<UInt32>(kFileProperty_IsOptimized), 1u) << "audio can still be added";
+  ASSERT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(content.bytes, before);
+}
+
 TEST_P(Containers, SurviveDamage) {
   const TemporaryFolder folder;
   const std::string path = folder / "good";
