@@ -37,9 +37,12 @@ std::string DomainPath(QLStringRef domain) {
   return QLIsPlainFileName(name) && !folder.empty() ? folder + "/" + name + ".plist" : std::string();
 }
 
+/// Empty when there is no file yet. Null when there is one that cannot be read, say after a slip while editing it.
 QLRef ReadDictionary(const std::string& path) {
   const QLRef list = QLReadPropertyListFile(path);
   if (QLGetTypeID(list) == kQLType_Dictionary) return list;
+  struct stat status;
+  if (stat(path.c_str(), &status) == 0 && status.st_size != 0) return {};
   return QLRef::Adopt(QLDictionaryCreate(nullptr, nullptr, 0, &kQLObjectCallbacks, &kQLObjectCallbacks));
 }
 
@@ -109,12 +112,8 @@ bool QLPreferencesSetValue(QLStringRef key, QLPropertyListRef value, QLStringRef
     if (order.Get() >= 0) flock(order.Get(), LOCK_EX);
 
     const QLRef changed = QLRef::Adopt(QLDictionaryCreateMutableCopy(ReadDictionary(path)));
-    if (value) {
-      QLDictionarySetValue(changed, key, value);
-    } else {
-      QLDictionaryRemoveValue(changed, key);
-    }
-    if (!WriteDictionary(path, changed)) return false;
+    const bool done = value ? QLDictionarySetValue(changed, key, value) : QLDictionaryRemoveValue(changed, key);
+    if (!done || !WriteDictionary(path, changed)) return false;
     preferences.domains.erase(path);  // the next reading gets an unchangeable copy of the value
     return true;
   });

@@ -3,6 +3,8 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <string>
 #include <thread>
@@ -122,7 +124,7 @@ TEST(Preferences, AreSavedAndSeenAgain) {
   EXPECT_TRUE(QLPreferencesSetValue(key, Integer(5), domain));
   EXPECT_TRUE(QLEqual(QLRef::Adopt(QLPreferencesCopyValue(key, domain)), Integer(5)));
 
-  // Another process changes the file; a broken one counts as empty.
+  // Another process changes the file; a broken one reads as empty, but is not written over.
   std::ofstream(folder / "quorvel.test.plist") << List("<dict><key>key</key><integer>6</integer></dict>");
   EXPECT_TRUE(QLEqual(QLRef::Adopt(QLPreferencesCopyValue(key, domain)), Integer(5)));
   QLPreferencesSynchronize(domain);
@@ -130,6 +132,8 @@ TEST(Preferences, AreSavedAndSeenAgain) {
   std::ofstream(folder / "quorvel.test.plist") << "<plist>";
   QLPreferencesSynchronize(domain);
   EXPECT_FALSE(QLRef::Adopt(QLPreferencesCopyValue(key, domain)));
+  EXPECT_FALSE(QLPreferencesSetValue(key, Integer(7), domain));
+  EXPECT_EQ(std::filesystem::file_size(folder / "quorvel.test.plist"), std::strlen("<plist>"));
 
   EXPECT_FALSE(QLPreferencesSetValue(key, Integer(5), String("../outside")));
   unsetenv("SONORIX_CONFIG_DIR");
