@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <mutex>
 
+#include "platform/threads/HoldOverFork.h"
+
 namespace {
 
 /// The signal handler walks the list without a lock, so entries are never freed, only used again.
@@ -52,6 +54,7 @@ void HandleBusError(int signal, siginfo_t* information, void* context) {
 }
 
 void InstallHandler() {
+  HoldOverFork<sMutex>();
   struct sigaction handler = {};
   handler.sa_sigaction = HandleBusError;
   handler.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
