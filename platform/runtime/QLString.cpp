@@ -199,10 +199,7 @@ QLStringRef QLStringCreateWithoutPercentEscapes(QLStringRef string) {
     std::u16string result;
     for (size_t i = 0; i < text.size();) {
       std::string escaped;
-      while (i + 2 < text.size() && text[i] == '%' && QLHexDigit(text[i + 1]) >= 0 && QLHexDigit(text[i + 2]) >= 0) {
-        escaped += static_cast<char>(QLHexDigit(text[i + 1]) << 4 | QLHexDigit(text[i + 2]));
-        i += 3;
-      }
+      for (int byte; (byte = QLEscapedByte(text, i)) >= 0; i += 3) escaped += static_cast<char>(byte);
       result += DecodeOrThrow(escaped);
       if (escaped.empty()) result += text[i++];
     }

@@ -16,6 +16,14 @@ constexpr int QLHexDigit(char16_t digit) {
   return digit >= 'a' && digit <= 'f' ? digit - 'a' + 10 : -1;
 }
 
+/// The byte that the percent escape at the position stands for; -1 when there is none.
+template <class Text>
+constexpr int QLEscapedByte(const Text& text, size_t position) {
+  if (position + 2 >= text.size() || text[position] != '%') return -1;
+  const int high = QLHexDigit(text[position + 1]), low = QLHexDigit(text[position + 2]);
+  return high < 0 || low < 0 ? -1 : high << 4 | low;
+}
+
 /// One character in an encoding.
 struct QLEncodedCharacter {
   UInt8 bytes[4];

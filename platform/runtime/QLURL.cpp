@@ -53,8 +53,8 @@ std::string EscapeForeign(std::string_view address) {
 std::string RemoveEscapes(std::string_view text) {
   std::string bytes;
   for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == '%' && i + 2 < text.size() && QLHexDigit(text[i + 1]) >= 0 && QLHexDigit(text[i + 2]) >= 0) {
-      bytes += static_cast<char>(QLHexDigit(text[i + 1]) << 4 | QLHexDigit(text[i + 2]));
+    if (const int byte = QLEscapedByte(text, i); byte >= 0) {
+      bytes += static_cast<char>(byte);
       i += 2;
     } else {
       bytes += text[i];
