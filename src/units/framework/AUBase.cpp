@@ -16,7 +16,7 @@ AUBase::AUBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs, U
               {*this, kUnitScope_Group}} {
   SetPreset(-1, nullptr);
   UseSamples(HvStreamBasicDescription::kFixed824);
-  mScheduledEvents.reserve(24);
+  mScheduledEvents.reserve(512);  // more than a slice has: they come on the render thread
   ForgetRenderTime();
   mScopes[kUnitScope_Global].SetNumberOfElements(1);
 }

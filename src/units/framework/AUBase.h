@@ -222,6 +222,7 @@ class AUBase : public ComponentBase {
                          UInt32 frames, AudioBufferList& ioData);
   void RememberRenderError(OSStatus status);
   void ApplyScheduledEvents(UInt32 start, UInt32 end);
+  void EndScheduledEvents(UInt32 frames);
 
   struct CommonProperty;
   static bool IsInScopes(UInt32 scopes, UInt32 scope) {

@@ -133,10 +133,7 @@ OSStatus AUBase::DoRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp
     notify(ioActionFlags | kRenderAction_PreRender);
     const OSStatus status = CatchRenderStatus(
         [&] { return RenderBusInto(ioActionFlags, timeStamp, bus, *output->AsIOElement(), frames, ioData); });
-    if (!mScheduledEvents.empty()) {
-      CatchRenderStatus([&] { return ApplyScheduledEvents(frames, frames), kNoError; });
-      mScheduledEvents.clear();
-    }
+    EndScheduledEvents(frames);
     UInt32 flags = ioActionFlags | kRenderAction_PostRender;
     if (status != kNoError) flags |= kRenderAction_PostRenderError;
     notify(flags);
@@ -181,7 +178,9 @@ OSStatus AUBase::DoProcess(UInt32& ioActionFlags, const AudioTimeStamp& timeStam
       if (const OSStatus status = CheckCanRender(frames)) return status;
       if (const OSStatus status = CheckProcessed(Inputs().GetElement(0), frames, ioData)) return status;
     }
-    return BeginRenderTime(timeStamp) ? ProcessBufferLists(ioActionFlags, ioData, ioData, frames) : OSStatus{kNoError};
+    if (!BeginRenderTime(timeStamp)) return kNoError;
+    EndScheduledEvents(frames);  // there are no slices here
+    return ProcessBufferLists(ioActionFlags, ioData, ioData, frames);
   });
 }
 
@@ -201,6 +200,7 @@ OSStatus AUBase::DoProcessMultiple(UInt32& ioActionFlags, const AudioTimeStamp& 
       }
     }
     if (!BeginRenderTime(timeStamp)) return kNoError;
+    EndScheduledEvents(frames);
     if (inputs.size() == 1 && outputs.size() == 1) {
       if (!inputs[0] || !outputs[0]) return kParameterError;
       return ProcessBufferLists(ioActionFlags, *inputs[0], *outputs[0], frames);
@@ -248,4 +248,11 @@ void AUBase::ApplyScheduledEvents(UInt32 start, UInt32 end) {
       element->SetParameter(event.parameterID, event.eventValues.immediate.value);
     }
   }
+}
+
+/// Leaves the parameters where the events take them by the end of those frames, and forgets the events.
+void AUBase::EndScheduledEvents(UInt32 frames) {
+  if (mScheduledEvents.empty()) return;
+  CatchRenderStatus([&] { return ApplyScheduledEvents(frames, frames), kNoError; });
+  mScheduledEvents.clear();
 }

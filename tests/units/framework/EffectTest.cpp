@@ -178,6 +178,23 @@ TEST(Effect, ScheduledParametersSplitTheRender) {
   EXPECT_EQ(RenderAt(unit, 30, 10, output.Prepare()), 0);
 }
 
+TEST(Effect, ProcessingUsesUpScheduledParameters) {
+  const Unit unit = OpenEffect<Tracer>(Ramp);
+  AudioUnitParameterEvent event{0, 0, 0, kParameterEvent_Ramped, {}};
+  event.eventValues.ramp = {.startBufferOffset = 0, .durationInFrames = 20, .startValue = 100, .endValue = 200};
+  Samples samples(2, 10);
+  AudioBufferList& data = samples.Prepare();
+  AudioTimeStamp time = SampleTime(0);
+  {
+    const RealTime realTime;
+    for (int i = 0; i < 200; ++i) ASSERT_EQ(AudioUnitScheduleParameters(unit, &event, 1), 0);
+    ASSERT_EQ(AudioUnitProcess(unit, nullptr, &time, 10, &data), 0);
+  }
+  EXPECT_THAT(samples[1], Each(150));
+  ASSERT_EQ(RenderAt(unit, 10, 10, samples.Prepare()), 0);
+  EXPECT_THAT(samples[1], Each(150));
+}
+
 TEST(Effect, SilenceIsReportedAfterLatencyAndTail) {
   const Unit unit = OpenEffect<Tracer>(Silence);
   Samples output(2, 512);
