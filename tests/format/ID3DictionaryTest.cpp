@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "format/Ask.h"
 #include "platform/runtime/QLObject.h"
 #include "support/Damage.h"
@@ -21,9 +23,8 @@ std::vector<UInt8> Tag(const std::vector<Frame>& frames) {
     body.Bytes(payload.data(), payload.size());
   }
   ByteWriter tag;
-  tag.Bytes("ID3\3\0\0\0\0", 8);
-  tag.U8(body.Size() >> 7);
-  tag.U8(body.Size() & 0x7F);
+  tag.Bytes("ID3\3\0\0", 6);
+  for (const int shift : {21, 14, 7, 0}) tag.U8(body.Size() >> shift & 0x7F);
   tag.Bytes(body.Span());
   return tag.Release();
 }
@@ -54,6 +55,15 @@ TEST(ID3Dictionary, KeepsFramesThatOccurSeveralTimes) {
     EXPECT_TRUE(HvDictionary(lines).GetString("text", text));
     EXPECT_EQ(QLUTF8(text), lyrics);
   }
+}
+
+TEST(ID3Dictionary, ManyFramesDoNotHoldItUp) {
+  const std::vector<UInt8> tag = Tag(std::vector<Frame>(300'000, {"PCNT", "\1"}));
+  const auto start = std::chrono::steady_clock::now();
+  const auto references = Ask<QLDictionaryRef>(kFormatProperty_ID3TagDictionary, tag.size(), tag.data());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  ASSERT_EQ(references.size(), 1u);
+  QLRelease(references[0]);
 }
 
 TEST(ID3Dictionary, GivesNothingRatherThanNonsense) {

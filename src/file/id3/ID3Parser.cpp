@@ -49,6 +49,7 @@ class ID3ParserHandle : public TOpaqueObject<ID3ParserID, ID3ParserHandle> {
   class Delivery;
   enum class Follower { kKnownFrame, kPossible, kNeither };
 
+  std::span<const ID3FrameInfo> KnownFrames() const { return mTag ? std::span(mTag->Frames()) : std::span(kV1Frames); }
   void ReadNextFrame();
   bool HasPlainSize(const UInt8* frameHeader, UInt32 offset) const;
   Follower LookAt(UInt32 offset) const;
@@ -103,17 +104,18 @@ ID3FrameInfo ID3ParserHandle::FindFrame(const ID3FrameSpecifier& specifier) {
     throw OSStatus{kID3ParserError_SingleFrame};
   }
 
-  UInt32 skipped = 0;
-  for (size_t i = 0;; ++i) {
+  // Where any frame will do, those that are known need no second look.
+  size_t skipped = frameID == 0 ? std::min<size_t>(specifier.index, KnownFrames().size()) : 0;
+  for (size_t i = skipped;; ++i) {
     while (mTag && i == mTag->Frames().size() && !mTag->IsComplete()) ReadNextFrame();
-    const std::span<const ID3FrameInfo> frames = mTag ? std::span(mTag->Frames()) : std::span(kV1Frames);
+    const std::span<const ID3FrameInfo> frames = KnownFrames();
     if (i == frames.size()) throw OSStatus{kID3ParserError_NoSuchFrame};
     if ((frameID == 0 || frames[i].frameID == frameID) && skipped++ == specifier.index) return frames[i];
   }
 }
 
 std::vector<ID3Field> ID3ParserHandle::ReadFrame(UInt32 offset) const {
-  const std::span<const ID3FrameInfo> frames = mTag ? std::span(mTag->Frames()) : std::span(kV1Frames);
+  const std::span<const ID3FrameInfo> frames = KnownFrames();
   const auto info = std::ranges::lower_bound(frames, offset, {}, &ID3FrameInfo::offset);
   if (info == frames.end() || info->offset != offset) throw OSStatus{kID3ParserError_NoSuchFrame};
 

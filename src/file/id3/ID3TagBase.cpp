@@ -142,9 +142,7 @@ UInt32 ID3Size(ByteSpan bytes) {
   if (IsV1Tag(bytes.data())) return kID3V1TagSize;
   if (!IsV2Tag(bytes.data()) || bytes.size() < ID3TagBase::kTagHeaderSize) return 0;
   if (bytes[3] == 0xFF || bytes[4] == 0xFF) return 0;
-  UInt32 size = 0;
-  for (int i = 6; i < 10; ++i) size = size << 7 | (bytes[i] & 0x7F);
-  return size + ID3TagBase::kTagHeaderSize;
+  return SyncSafe(LoadBig<UInt32>(&bytes[6])) + ID3TagBase::kTagHeaderSize;
 }
 
 ID3TagBase::ID3TagBase(const void* tagHeader) { std::memcpy(mTagHeader.data(), tagHeader, mTagHeader.size()); }
