@@ -58,6 +58,10 @@ class Codec : public AudioComponentPlugInInterface {
   /// The formats of samples that there are beside a compressed format.
   std::vector<AudioStreamBasicDescription> SampleFormats(const HvStreamBasicDescription& coded) const;
   UInt32 MaximumPacketSize(const HvStreamBasicDescription& coded) const;
+  /// Channels that are not interleaved pass in a buffer each.
+  void RequireAllBuffers(const AudioBufferList& samples) const {
+    if (samples.numberBuffers != mFormats.samples.NumberBuffers()) throw OSStatus{kCodecError_BadData};
+  }
 
   /// Where each channel of the output comes from among those of the input. libavcodec's are on the coded side.
   const std::vector<UInt32>& ChannelMap() const { return mChannelMap; }

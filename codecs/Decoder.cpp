@@ -139,6 +139,7 @@ UInt32 Decoder::FramesReady() const {
 }
 
 UInt32 Decoder::ProduceOutput(AudioBufferList& ioData, UInt32& ioPackets, AudioStreamPacketDescription*) {
+  RequireAllBuffers(ioData);
   const UInt32 frameBytes = mFormats.samples.bytesPerFrame;
   const UInt32 packetFrames = mFormats.coded.framesPerPacket;
   const auto wanted = static_cast<UInt32>(

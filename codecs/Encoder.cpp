@@ -80,6 +80,7 @@ void Encoder::AppendInput(const AudioBufferList& data, UInt32& ioBytes, UInt32& 
     mInputEnded = true;
     return;
   }
+  RequireAllBuffers(data);
   if (mFilledFrames == 0 && (!mFrame || !av_frame_is_writable(mFrame.get()))) mFrame = NewFrame();
   const UInt32 room = mContext->frame_size - mFilledFrames;
   const UInt32 frames = std::min({ioPackets, ioBytes / frameBytes, room});

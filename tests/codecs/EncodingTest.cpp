@@ -210,3 +210,22 @@ TEST(Encoding, PutsTheChannelsOfTheApplicationWhereTheFormatHasThem) {
     }
   }
 }
+
+TEST(Encoding, TakesAndGivesChannelsInABufferEach) {
+  const AudioStreamBasicDescription samples = LinearPCM(44100, 2, 16, false, false);
+  const AudioStreamBasicDescription coded{.sampleRate = 44100, .formatID = SONORIX_4CC("ima4"), .channelsPerFrame = 2};
+  for (const OSType type : {kComponentType_Encoder, kComponentType_Decoder}) {
+    const bool isDecoder = type == kComponentType_Decoder;
+    const AudioComponentDescription wanted{type, coded.formatID, 0, 0, 0};
+    AudioComponentInstance codec = nullptr;
+    ASSERT_EQ(AudioComponentInstanceNew(AudioComponentFindNext(nullptr, &wanted), &codec), 0);
+    ASSERT_EQ(AudioCodecInitialize(codec, isDecoder ? &coded : &samples, isDecoder ? &samples : &coded, nullptr, 0), 0);
+    SInt16 left[64] = {};
+    UInt32 bytes = sizeof left, packets = isDecoder ? 1 : 64, produced = 0;
+    EXPECT_EQ(isDecoder ? AudioCodecProduceOutputPackets(codec, left, &bytes, &packets, nullptr, &produced)
+                        : AudioCodecAppendInputData(codec, left, &bytes, &packets, nullptr),
+              kCodecError_BadData)
+        << "the right channel is missing";
+    AudioComponentInstanceDispose(codec);
+  }
+}
