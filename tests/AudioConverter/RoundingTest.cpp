@@ -1,3 +1,4 @@
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -8,6 +9,7 @@
 namespace {
 
 constexpr Float32 kNaN = std::numeric_limits<Float32>::quiet_NaN();
+constexpr Float32 kNaNWithPayload = std::bit_cast<Float32>(0x7FC01234);
 constexpr Float32 kInfinity = std::numeric_limits<Float32>::infinity();
 
 Format Integer(UInt32 channels, bool interleaved, UInt32 bytes, UInt32 flags) {
@@ -68,6 +70,7 @@ TEST(Rounding, FloatsBecomeTheNearestInteger) {
       {kInfinity, 32767, 32767},
       {-kInfinity, -32768, -32768},
       {kNaN, 0, 0},
+      {kNaNWithPayload, 0, 0},
   };
   for (const Case& test : kCases) {
     const Float32 value = test.steps / 32768;

@@ -45,10 +45,10 @@ struct ToNearestInt16 {
   auto Many(Vector samples) const {
     // Added to a number this large, a sample is rounded and shows its integer in the lowest bits.
     constexpr Float32 kLarge = 0x1.8p23f;
-    const auto sum = hn::MulAdd(samples, hn::Set(kFloats, scale), hn::Set(kFloats, kLarge));
-    // In this order the limits let not-a-number through, whose lowest bits are 0.
+    const auto numbers = hn::IfThenElseZero(hn::Eq(samples, samples), samples);  // not-a-number is silence
+    const auto sum = hn::MulAdd(numbers, hn::Set(kFloats, scale), hn::Set(kFloats, kLarge));
     return hn::BitCast(kIntegers,
-                       hn::Min(hn::Set(kFloats, kLarge + 32767), hn::Max(hn::Set(kFloats, kLarge - 32768), sum)));
+                       hn::Min(hn::Max(sum, hn::Set(kFloats, kLarge - 32768)), hn::Set(kFloats, kLarge + 32767)));
   }
 };
 
