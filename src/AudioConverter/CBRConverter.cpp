@@ -10,8 +10,8 @@ namespace {
 /// The bytes of as many packets on the other side.
 OSStatus ScaleByteCount(void* ioValue, UInt32 packetBytes, UInt32 otherPacketBytes) {
   if (packetBytes == 0) return kConverterError_PropertyNotSupported;
-  const UInt64 bytes = *static_cast<const UInt32*>(ioValue);
-  return AnswerProperty(ioValue, static_cast<UInt32>(bytes * otherPacketBytes / packetBytes));
+  const UInt64 bytes = UInt64{*static_cast<const UInt32*>(ioValue)} * otherPacketBytes / packetBytes;
+  return AnswerProperty(ioValue, static_cast<UInt32>(std::min<UInt64>(bytes, UINT32_MAX)));
 }
 
 }  // namespace

@@ -46,6 +46,7 @@ TEST(ConverterProperties, TellSizes) {
   using Answer = std::pair<OSStatus, UInt32>;
   EXPECT_EQ(Get<UInt32>(converter, kConverterProperty_InputSizeForOutputSize, 8000), Answer(0, 4000));
   EXPECT_EQ(Get<UInt32>(converter, kConverterProperty_OutputSizeForInputSize, 4000), Answer(0, 8000));
+  EXPECT_EQ(Get<UInt32>(converter, kConverterProperty_OutputSizeForInputSize, 0x80000000), Answer(0, 0xFFFFFFFF));
   EXPECT_EQ(Get<UInt32>(converter, kConverterProperty_MinimumInputSize), Answer(0, 4));
   EXPECT_EQ(Get<UInt32>(converter, kConverterProperty_MaximumOutputPacketSize), Answer(0, 8));
   EXPECT_EQ(Get<UInt32>(converter, kConverterProperty_MaximumInputSize), Answer(0, 0xFFFFFFFF));
