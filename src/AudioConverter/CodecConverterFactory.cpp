@@ -8,13 +8,14 @@
 #include "AudioConverter/AudioConverterChain.h"
 #include "AudioConverter/CodecConverter.h"
 #include "AudioConverter/PCMConverterFactory.h"
+#include "platform/threads/PerProcess.h"
 
 namespace {
 
 constexpr UInt32 kLinearPCM = FourCC("lpcm");
 constexpr Float64 kLargestRateDifference = 10;  // Hz, between what is asked of an encoder and what it can do
 
-std::mutex sCodecConverterFactoryLocker;  // guards what factories remember of their codecs
+struct CodecConverterFactoryLocker : std::mutex {};  // guards what factories remember of their codecs
 
 template <class Item>
 std::vector<Item> AskList(AudioCodec codec, UInt32 property, const Item& first = {}) {
@@ -264,7 +265,7 @@ CodecInstance CodecConverterFactory::TakeCodec(ChainBuildSettings& settings) con
 }
 
 QLStringRef CodecConverterFactory::GetName() {
-  const std::lock_guard lock(sCodecConverterFactoryLocker);
+  const std::lock_guard lock(PerProcess<CodecConverterFactoryLocker>());
   if (!mNameIsFetched) {
     mNameIsFetched = true;
     AudioComponentInstance instance = nullptr;
@@ -280,7 +281,7 @@ QLStringRef CodecConverterFactory::GetName() {
 }
 
 bool CodecConverterFactory::IsVBR() {
-  const std::lock_guard lock(sCodecConverterFactoryLocker);
+  const std::lock_guard lock(PerProcess<CodecConverterFactoryLocker>());
   if (!mIsVBR) mIsVBR = AskNumber(OpenCodec().get(), kCodecProperty_VariablePacketSizes) != 0;
   return *mIsVBR;
 }

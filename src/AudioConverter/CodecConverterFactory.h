@@ -1,7 +1,7 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
+#include <optional>
 
 #include "AudioConverter/ConverterFactory.h"
 #include "platform/runtime/QLRef.h"

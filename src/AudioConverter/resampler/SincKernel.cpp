@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "AudioConverter/resampler/ResamplerInitLocker.h"
+#include "platform/threads/PerProcess.h"
 
 namespace {
 
@@ -60,9 +61,9 @@ std::vector<Float32> KaiserWindow(UInt32 points, Float64 attenuation) {
 }  // namespace
 
 const std::vector<Float32>& GetKaiser(UInt32 points, Float64 attenuation) {
-  static std::mutex mutex;
+  struct WindowsMutex : std::mutex {};
   static auto& windows = *new std::map<std::pair<UInt32, Float64>, const std::vector<Float32>>;
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(PerProcess<WindowsMutex>());
   const auto found = windows.find({points, attenuation});
   if (found != windows.end()) return found->second;
   return windows.try_emplace({points, attenuation}, KaiserWindow(points, attenuation)).first->second;
