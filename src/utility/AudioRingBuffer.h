@@ -56,7 +56,7 @@ class AudioRingBuffer {
   };
   static constexpr UInt32 kBoundsQueueSize = 32;
 
-  /// Calls perChannel(channel, frame index, frames already done, frames) for the one or two pieces of a range.
+  /// Calls piece(channel, data, bytes already done, bytes) for the one or two pieces of a range in each channel.
   template <class Piece>
   void ForEachPiece(SInt64 start, size_t frames, Piece&& piece) const;
   const TimeBounds& CurrentBounds() const { return mBounds[mBoundsIndex.load() % kBoundsQueueSize]; }

@@ -1,9 +1,8 @@
 #include "utility/HvStreamBasicDescription.h"
 
-#include <algorithm>
-#include <cstdarg>
-#include <cstdio>
 #include <cstring>
+
+#include "utility/TextBuilder.h"
 
 namespace {
 
@@ -40,27 +39,6 @@ void NormalizePCMFlags(const AudioStreamBasicDescription& left, const AudioStrea
   if (right.bitsPerChannel <= 8 && rightFlags & kStreamFormat_Packed) rightFlags &= ~kStreamFormat_BigEndian;
   if (left.channelsPerFrame == 1 && right.channelsPerFrame == 1) clearInBoth(kStreamFormat_NonInterleaved);
 }
-
-/// Appends formatted text to a buffer and never writes past it.
-class TextBuilder {
- public:
-  TextBuilder(char* buffer, size_t size) : mNext(buffer), mLeft(size) {}
-
-  __attribute__((format(printf, 2, 3))) void Add(const char* format, ...) {
-    if (mLeft == 0) return;
-    va_list arguments;
-    va_start(arguments, format);
-    const int written = std::vsnprintf(mNext, mLeft, format, arguments);
-    va_end(arguments);
-    const size_t used = written < 0 ? 0 : std::min<size_t>(written, mLeft);
-    mNext += used;
-    mLeft -= used;
-  }
-
- private:
-  char* mNext;
-  size_t mLeft;
-};
 
 void DescribePCM(const HvStreamBasicDescription& format, TextBuilder& text) {
   const UInt32 word = format.SampleWordSize();

@@ -15,7 +15,8 @@ inline bool InMediaServer() { return gMediaServerProcessID.load(std::memory_orde
 /// server adds the bits of its own.
 inline std::atomic<UInt32> gComponentVisibilityMask{0};
 
-/// How many milliseconds a message to the media server may take. Negative: nobody has set it.
+/// How many milliseconds a message to the media server, and its answer, may take. -1, without end, until somebody
+/// sets it or asks GetMediaServerRPCTimeout for it.
 inline std::atomic<SInt32> gMediaServerTimeout{-1};
 
 /// Set-top boxes resample in the best quality. Everything else is none.

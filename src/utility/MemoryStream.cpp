@@ -29,7 +29,8 @@ UInt32 MemoryStream::Read(void* buffer, UInt32 count) {
 
 UInt32 MemoryStream::Write(const void* buffer, UInt32 count) {
   const SInt64 replaced = std::min<SInt64>(count, mLength - mPosition);
-  if (!QLDataReplaceBytes(mData, mPosition, replaced, buffer, count)) throw OSStatus{kWritePermissionError};
+  // Data that was given may be mutable, and its bytes would move away from the reader.
+  if (mBytes || !QLDataReplaceBytes(mData, mPosition, replaced, buffer, count)) throw OSStatus{kWritePermissionError};
   mPosition += count;
   mLength = static_cast<SInt64>(QLDataGetLength(mData));
   return count;

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdarg>
-#include <cstdio>
 #include <ctime>
 #include <mutex>
 #include <vector>
@@ -15,6 +14,7 @@
 #include "platform/threads/HoldOverFork.h"
 #include "platform/threads/SpinLock.h"
 #include "platform/threads/Thread.h"
+#include "utility/TextBuilder.h"
 
 namespace {
 
@@ -44,28 +44,6 @@ XLogScope& FindOrAddScope(OSType scope) {
   return known ? *known : (*sScopes).emplace_back(XLogScope{scope});
 }
 
-/// Collects a line; what is too long is cut.
-class Line {
- public:
-  void Add(const char* format, ...) __attribute__((format(printf, 2, 3))) {
-    va_list arguments;
-    va_start(arguments, format);
-    AddList(format, arguments);
-    va_end(arguments);
-  }
-
-  void AddList(const char* format, va_list arguments) {
-    const int length = std::vsnprintf(mText + mLength, sizeof mText - mLength, format, arguments);
-    if (length > 0) mLength = std::min(mLength + static_cast<size_t>(length), sizeof mText - 1);
-  }
-
-  const char* Text() const { return mText; }
-
- private:
-  char mText[1024];
-  size_t mLength = 0;
-};
-
 }  // namespace
 
 bool XLog::LogEnabled(SInt32 level, OSType scope, UInt32 subscopes) {
@@ -92,7 +70,8 @@ void XLog::Log(SInt32 level, const char* format, ...) {
   tm date;
   localtime_r(&now.tv_sec, &date);
 
-  Line line;
+  char text[1024];
+  TextBuilder line(text, sizeof text);
   line.Add("%02d:%02d:%02d.%03d ", date.tm_hour, date.tm_min, date.tm_sec, static_cast<int>(now.tv_nsec / 1'000'000));
   const char* name = CurrentThreadName();
   if (*name) {
@@ -104,7 +83,7 @@ void XLog::Log(SInt32 level, const char* format, ...) {
   va_start(arguments, format);
   line.AddList(format, arguments);
   va_end(arguments);
-  QLLog(std::min(level, 5), "%s", line.Text());
+  QLLog(std::min(level, 5), "%s", text);
 }
 
 void XLog::SetThreadName(const char* name) { SetCurrentThreadName(name); }

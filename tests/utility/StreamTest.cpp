@@ -43,6 +43,15 @@ TEST(MemoryStream, ReadsWhatItHolds) {
   }
 }
 
+TEST(MemoryStream, LeavesGivenDataAlone) {
+  const QLRef data = QLRef::Adopt(QLDataCreateMutable());
+  QLDataAppendBytes(data, "ab", 2);
+  MemoryStream stream(data);
+  const std::vector<UInt8> more(100000);
+  EXPECT_EQ(Thrown([&] { stream.Write(more.data(), more.size()); }), kWritePermissionError);
+  EXPECT_EQ(stream.ReadBig16(), 0x6162);
+}
+
 TEST(MemoryStream, GrowsAndOverwrites) {
   MemoryStream stream;
   stream.Write("abc", 3);

@@ -1,13 +1,8 @@
 #pragma once
 
-#include <atomic>
+#include "utility/MediaServer.h"
 
-#include "Sonorix/SonorixBase.h"
-
-/// Milliseconds that a message to the media server, and its answer, may take; -1, without end, until somebody asks
-/// for the value.
-inline std::atomic<SInt32> gMediaServerTimeout{-1};
-
+/// gMediaServerTimeout, which gets its usual value here if nobody has set it.
 UInt32 GetMediaServerRPCTimeout();
 
 /// Has the host restart a media server that does not answer. The name is that of the operation that waited.
