@@ -125,7 +125,10 @@ SNDSoundStruct SNDSoundStruct::Read(ByteReader& reader) {
 AudioStreamBasicDescription ASBDfromSNDSoundStruct(const SNDSoundStruct& header) {
   const auto* encoding = std::ranges::find(kEncodings, header.encoding, &Encoding::code);
   if (encoding == std::end(kEncodings)) throw OSStatus{kFileError_UnsupportedDataFormat};
-  const UInt32 frameBytes = encoding->bits / 8 * header.channelCount;
+  UInt32 frameBytes;
+  if (__builtin_mul_overflow(encoding->bits / 8, header.channelCount, &frameBytes)) {
+    throw OSStatus{kFileError_UnsupportedDataFormat};
+  }
   return {Float64(header.sampleRate),
           encoding->formatID,
           encoding->flags,

@@ -18,7 +18,7 @@ struct SNDSoundStruct {
   static SNDSoundStruct Read(ByteReader& reader);
 };
 
-/// Throws 'fmt?' for an encoding that is not supported.
+/// Throws 'fmt?' for an encoding that is not supported, and for more channels than there can be.
 AudioStreamBasicDescription ASBDfromSNDSoundStruct(const SNDSoundStruct& header);
 
 class NextAudioFormat : public AudioFileFormat {

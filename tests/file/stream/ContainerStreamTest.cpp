@@ -216,6 +216,15 @@ TEST(ContainerStream, SaysWhenAFileIsNotLaidOutForIt) {
   EXPECT_EQ(nobody.Feed(Bytes(100, 'x')), 0);
 }
 
+TEST(ContainerStream, RefusesFramesTooLargeToCount) {
+  // Four bytes for each of 2^30 channels.
+  Bytes file = {'.', 's', 'n', 'd', 0, 0, 0, 24, 0, 0, 1, 0, 0, 0, 0, 5, 0, 0, 0xAC, 0x44, 0x40, 0, 0, 0};
+  file.resize(280);
+  StreamClient client;
+  EXPECT_EQ(client.Feed(file), kFileError_UnsupportedDataFormat);
+  EXPECT_THROW(MemoryFile(file).Read(), OSStatus);
+}
+
 TEST(ContainerStream, HandsOutLyricsWhileTheyPass) {
   const TemporaryFolder folder;
   RunTool(kSound + folder / "a.au");
