@@ -197,14 +197,13 @@ OSStatus CopyBytes(void* out, const auto& values) {
   return kNoError;
 }
 
-/// Runs a translation on the caller's unaligned record.
-template <class Record, class Body>
-OSStatus Translate(void* ioValue, Body&& body) {
-  Record record;
-  std::memcpy(&record, ioValue, sizeof record);
-  const OSStatus status = body(record);
-  std::memcpy(ioValue, &record, sizeof record);
-  return status;
+/// Lets a method answer into the caller's unaligned value, where a translation finds its question.
+template <class Value, OSStatus (AudioFileStreamObject::*answer)(Value&) const>
+OSStatus Ask(const AudioFileStreamObject& stream, void* ioValue) {
+  Value value;
+  std::memcpy(&value, ioValue, sizeof value);
+  const OSStatus status = (stream.*answer)(value);
+  return status == kNoError ? Put(ioValue, value) : status;
 }
 
 }  // namespace
@@ -238,17 +237,8 @@ const AudioFileStreamObject::PropertyRow AudioFileStreamObject::kProperties[] = 
     {kFileProperty_PacketSizeUpperBound, sizeof(UInt32), [](const Self& s) { return s.NotYetKnown(); }, false, false,
      [](const Self&, void*) { return OSStatus{kNoError}; }},
     {kFileStreamProperty_AverageBytesPerPacket, sizeof(Float64), nullptr, false, false,
-     [](const Self& s, void* value) {
-       Float64 average = 0;
-       const OSStatus status = s.GetAverageBytesPerPacket(average);
-       return status == kNoError ? Put(value, average) : status;
-     }},
-    {kFileProperty_BitRate, sizeof(UInt32), nullptr, false, false,
-     [](const Self& s, void* value) {
-       UInt32 bitRate = 0;
-       const OSStatus status = s.GetBitRate(bitRate);
-       return status == kNoError ? Put(value, bitRate) : status;
-     }},
+     Ask<Float64, &Self::GetAverageBytesPerPacket>},
+    {kFileProperty_BitRate, sizeof(UInt32), nullptr, false, false, Ask<UInt32, &Self::GetBitRate>},
     {kFileProperty_PacketTableInfo, sizeof(AudioFilePacketTableInfo),
      [](const Self& s) { return s.Known(kFileProperty_PacketTableInfo); }, false, true,
      [](const Self& s, void* value) { return Put(value, s.mPacketTableInfo); }},
@@ -256,21 +246,13 @@ const AudioFileStreamObject::PropertyRow AudioFileStreamObject::kProperties[] = 
      [](const Self& s) -> OSStatus { return s.mSourceBitDepth != 0 ? 0 : kFileStreamError_UnsupportedProperty; }, true,
      false, [](const Self& s, void* value) { return Put(value, s.mSourceBitDepth); }},
     {kFileProperty_PacketToFrame, sizeof(AudioFileFrameTranslation), nullptr, false, false,
-     [](const Self& s, void* value) {
-       return Translate<AudioFileFrameTranslation>(value, [&](auto& record) { return s.PacketToFrame(record); });
-     }},
+     Ask<AudioFileFrameTranslation, &Self::PacketToFrame>},
     {kFileProperty_FrameToPacket, sizeof(AudioFileFrameTranslation), nullptr, false, false,
-     [](const Self& s, void* value) {
-       return Translate<AudioFileFrameTranslation>(value, [&](auto& record) { return s.FrameToPacket(record); });
-     }},
+     Ask<AudioFileFrameTranslation, &Self::FrameToPacket>},
     {kFileProperty_PacketToByte, sizeof(AudioBytePacketTranslation), nullptr, false, false,
-     [](const Self& s, void* value) {
-       return Translate<AudioBytePacketTranslation>(value, [&](auto& record) { return s.PacketToByte(record); });
-     }},
+     Ask<AudioBytePacketTranslation, &Self::PacketToByte>},
     {kFileProperty_ByteToPacket, sizeof(AudioBytePacketTranslation), nullptr, false, false,
-     [](const Self& s, void* value) {
-       return Translate<AudioBytePacketTranslation>(value, [&](auto& record) { return s.ByteToPacket(record); });
-     }},
+     Ask<AudioBytePacketTranslation, &Self::ByteToPacket>},
     {kFileStreamProperty_ReadyToProducePackets, sizeof(UInt32), nullptr, false, false,
      [](const Self& s,
         void* value) { return Put(value, UInt32{s.WasAnnounced(kFileStreamProperty_ReadyToProducePackets)}); }},

@@ -26,20 +26,20 @@ inline bool IsFilePropertyWritable(AudioFileID file, UInt32 propertyID) {
 }
 
 /// A value of any size; empty when the object does not have it. A value that it has but cannot deliver throws.
-inline std::vector<UInt8> GetFileBytes(AudioFileID file, UInt32 propertyID, const char* operation) {
+template <auto getInfo, auto get>
+std::vector<UInt8> GetPropertyBytes(auto object, UInt32 propertyID, const char* operation) {
   UInt32 size = 0;
-  if (AudioFileGetPropertyInfo(file, propertyID, &size, nullptr) != 0 || size == 0) return {};
+  if (getInfo(object, propertyID, &size, nullptr) != 0 || size == 0) return {};
   std::vector<UInt8> bytes(size);
-  ThrowIfError(AudioFileGetProperty(file, propertyID, &size, bytes.data()), operation);
+  ThrowIfError(get(object, propertyID, &size, bytes.data()), operation);
   bytes.resize(size);
   return bytes;
 }
 
+inline std::vector<UInt8> GetFileBytes(AudioFileID file, UInt32 propertyID, const char* operation) {
+  return GetPropertyBytes<AudioFileGetPropertyInfo, AudioFileGetProperty>(file, propertyID, operation);
+}
+
 inline std::vector<UInt8> GetConverterBytes(AudioConverterRef converter, UInt32 propertyID, const char* operation) {
-  UInt32 size = 0;
-  if (AudioConverterGetPropertyInfo(converter, propertyID, &size, nullptr) != 0 || size == 0) return {};
-  std::vector<UInt8> bytes(size);
-  ThrowIfError(AudioConverterGetProperty(converter, propertyID, &size, bytes.data()), operation);
-  bytes.resize(size);
-  return bytes;
+  return GetPropertyBytes<AudioConverterGetPropertyInfo, AudioConverterGetProperty>(converter, propertyID, operation);
 }
