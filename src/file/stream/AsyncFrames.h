@@ -19,6 +19,8 @@ class AsyncFrames {
   UInt32 Waiting();
   /// The next frames, in memory that stays until the next call.
   const AudioBufferList& Fetch(UInt32 frames);
+  /// Has the frames of the last Fetch wait again.
+  void PutBack(UInt32 frames) { mTaken -= frames; }
   /// Keeps the first error for the other thread.
   void KeepError(OSStatus error);
 

@@ -39,7 +39,8 @@ class ExtAudioFile final : public TOpaqueObject<ExtAudioFileRef, ExtAudioFile> {
 
   // For the writer thread.
 
-  /// Writes one stretch of the frames that wait, with final all of them. False when there was too little.
+  /// Writes one stretch of the frames that wait, with final all of them. False when there is nothing to do before more
+  /// frames come.
   bool PerformAsyncWrites(bool final) noexcept;
 
   // What the properties get and set.

@@ -335,11 +335,16 @@ bool ExtAudioFile::PerformAsyncWrites(bool final) noexcept {
       if (!final) frames = EndOnPage(frames);
       const AudioBufferList& data = mAsync->Fetch(frames);
       wrote = true;
-      // A codec that is busy elsewhere will be free again: these frames wait for it.
-      OSStatus status;
-      for (int tries = 0; (status = Write(frames, data)) == kExtFileError_CodecUnavailable_InputNotConsumed; ++tries) {
-        if (final && tries == 40) return status;
+      OSStatus status = Write(frames, data);
+      // A codec that is busy elsewhere will be free again. Only the end waits for it here: the thread has other files.
+      for (int tries = 0; status == kExtFileError_CodecUnavailable_InputNotConsumed && tries < 40; ++tries) {
+        if (!final) {
+          mAsync->PutBack(frames);
+          wrote = false;
+          return kNoError;
+        }
         std::this_thread::sleep_for(std::chrono::milliseconds(250));
+        status = Write(frames, data);
       }
       if (status != 0 && status != kExtFileError_CodecUnavailable_InputConsumed) return status;
     } while (final);

@@ -1,6 +1,6 @@
 #include "AudioConverter/Converter.h"
-#include "ToyCodec.h"
 #include "support/PacketReader.h"
+#include "support/ToyCodec.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "support/ExtFile.h"
 #include "support/Files.h"
 #include "support/RealTime.h"
+#include "support/ToyCodec.h"
 #include "utility/HvBufferList.h"
 
 namespace {
@@ -165,6 +166,31 @@ TEST(ExtAudioFileThreads, WritesFramesOfAnAudioThread) {
     ExtFile file = ExtFile::Open(folder / std::to_string(i));
     EXPECT_EQ(file.SetClientFormat(kFloatStereo), 0);
     EXPECT_TRUE(ReadFrames(file, 4096) == Frames(0, kCycles * kFrames));
+  }
+}
+
+TEST(ExtAudioFileThreads, ABusyCodecHoldsUpItsOwnFileOnly) {
+  constexpr UInt32 kFrames = 10000;
+  const TemporaryFolder folder;
+  ToyCodec::Prepare();
+  ExtFile encoded = ExtFile::Create(folder / "encoded.hvf", kFileType_HVF, ToyCodec::Format(44100, 2));
+  ExtFile plain = CreateFile(folder / "plain.au");
+  std::vector<Float32> samples = Frames(0, kFrames);
+  const AudioBufferList list = {1, {{2, kFrames * 8, samples.data()}}};
+  for (ExtFile* file : {&encoded, &plain}) EXPECT_EQ(file->SetClientFormat(kFloatStereo), 0);
+
+  ToyCodec::sIsBusy = true;
+  EXPECT_EQ(ExtAudioFileWriteAsync(encoded, kFrames, &list), 0);
+  while (ToyCodec::sRefusals == 0) std::this_thread::yield();
+  EXPECT_EQ(ExtAudioFileWriteAsync(plain, kFrames, &list), 0);
+  EXPECT_EQ(plain.Dispose(), 0);
+  ToyCodec::sIsBusy = false;
+  EXPECT_EQ(encoded.Dispose(), 0);
+
+  for (const char* name : {"plain.au", "encoded.hvf"}) {
+    ExtFile file = ExtFile::Open(folder / name);
+    EXPECT_EQ(file.SetClientFormat(kFloatStereo), 0);
+    EXPECT_TRUE(ReadFrames(file, 4096, kFrames) == samples) << name;
   }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <vector>
 
@@ -27,6 +28,9 @@ class ToyCodec : public AudioComponentPlugInInterface {
 
   static inline ToyCodecWishes sWishes;
   static inline int sInstances = 0;  // opened so far
+  /// Its hardware is in use elsewhere: it answers nothing but that, and counts how often.
+  static inline std::atomic<bool> sIsBusy = false;
+  static inline std::atomic<int> sRefusals = 0;
 
   /// Registers the decoder and the encoder, and forgets the wishes of the last test.
   static void Prepare();

@@ -1,4 +1,4 @@
-#include "ToyCodec.h"
+#include "support/ToyCodec.h"
 
 #include <algorithm>
 #include <cstring>
@@ -145,6 +145,10 @@ OSStatus ToyCodec::GetInfo(Self* self, UInt32 propertyID, UInt32* outSize, Boole
 }
 
 OSStatus ToyCodec::Get(Self* self, UInt32 propertyID, UInt32* ioSize, void* outValue) {
+  if (sIsBusy) {
+    ++sRefusals;
+    return SONORIX_4CC("hwiu");
+  }
   const auto answer = static_cast<ToyCodec*>(self)->Answer(propertyID);
   if (answer.empty() || answer.size() > *ioSize) return kCodecError_UnknownProperty;
   std::memcpy(outValue, answer.data(), *ioSize = static_cast<UInt32>(answer.size()));
