@@ -463,6 +463,13 @@ void ChunkyAudioFile::Optimize() {
     chunks.push_back(MakeFiller(infoEnd, newOffset));
     PutHeader(info, chunks.back());
   }
+  if (mKind.containerID != 0) {
+    // Written together with the chunks: readers would not look for audio data behind the old end.
+    ChunkInfo& container = chunks.front();
+    container.size = static_cast<UInt64>(newEnd - start);
+    const auto size = static_cast<UInt32>(container.DataSize());
+    mKind.isBigEndian ? info.PatchBe32(sizeof container.id, size) : info.PatchLe32(sizeof container.id, size);
+  }
 
   if (newEnd > fileEnd) ReserveFileSize(newEnd);
   bool soundMoved = false;
@@ -487,19 +494,18 @@ void ChunkyAudioFile::Optimize() {
   mIsOptimized = true;
   // Copies of chunks that lay behind the audio data must not be found again.
   SetFileSize(newEnd);
-  WriteContainerSize(newEnd);
 }
 
 void ChunkyAudioFile::RestoreChunks(const Chunks& copies, ByteSpan bytes) {
   auto copy = copies.begin();
   for (const ChunkInfo& chunk : mChunks) {
-    if (chunk.id == mKind.fillerID) {
+    if (chunk.id == mKind.soundDataID) continue;
+    if (chunk.id == mKind.fillerID || IsContainer(chunk.id)) {
       WriteChunkHeader(chunk);
-    } else if (chunk.id != mKind.soundDataID) {
-      const UInt64 size = IsContainer(chunk.id) ? kContainerHeaderSize : chunk.size;
-      mDataSource->WriteBytes(chunk.offset, bytes.subspan(copy->offset - copies.front().offset, size));
-      ++copy;
+    } else {
+      mDataSource->WriteBytes(chunk.offset, bytes.subspan(copy->offset - copies.front().offset, chunk.size));
     }
+    if (chunk.id != mKind.fillerID) ++copy;
   }
 }
 

@@ -283,6 +283,24 @@ TEST_P(Containers, StayWholeWhereverAWriteBreaksOff) {
   }
 }
 
+TEST_P(Containers, CanBeReadWhenAWriteFailsAndTheProgramThenCrashes) {
+  const std::vector<UInt8> audio = NoiseBytes(400);
+  MemoryFile original;
+  OpenFile file = original.Create(GetParam().fileType, GetParam().format, kNewFile_NoPageAlignment);
+  ASSERT_EQ(file.WritePackets(0, 100, audio), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+
+  bool hasFailed = true;
+  for (int goodWrites = 0; hasFailed; ++goodWrites) {
+    SCOPED_TRACE(goodWrites);
+    MemoryFile content(original.bytes);
+    const OpenFile edited = content.Edit();
+    content.writesBeforeFailure = goodWrites;
+    hasFailed = AudioFileSetUserData(edited, FourCC("note"), 0, 6, "A note") != kNoError;
+    EXPECT_EQ(MemoryFile(content.bytes).Read().ReadPackets(), audio);
+  }
+}
+
 TEST_P(Containers, StayAsTheyAreWhenTheDiskHasNoRoomToMoveTheAudio) {
   const std::vector<UInt8> audio = NoiseBytes(20'000);
   MemoryFile content;
