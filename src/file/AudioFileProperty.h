@@ -1,9 +1,11 @@
 #pragma once
 
+#include <algorithm>
+#include <vector>
+
 #include "Sonorix/AudioFile.h"
 #include "platform/runtime/QLRef.h"
-#include "utility/ByteOrder.h"
-#include "utility/Status.h"
+#include "utility/ByteReader.h"
 
 class AudioFileObject;
 
@@ -46,6 +48,22 @@ void GiveRecord(const Record& record, UInt32& ioSize, void* outRecord) {
   if (ioSize < sizeof record) throw OSStatus{kFileError_BadPropertySize};
   ioSize = sizeof record;
   std::memcpy(outRecord, &record, sizeof record);
+}
+
+/// The same for bytes.
+inline void GiveBytes(ByteSpan bytes, UInt32& ioSize, void* outBytes) {
+  if (ioSize < bytes.size()) throw OSStatus{kFileError_BadPropertySize};
+  ioSize = static_cast<UInt32>(bytes.size());
+  std::copy(bytes.begin(), bytes.end(), static_cast<UInt8*>(outBytes));
+}
+
+/// Answers with as many records as there is room for, which must be one at least.
+template <class Record>
+void GiveRecords(const std::vector<Record>& records, UInt32& ioSize, void* outRecords) {
+  const size_t count = std::min(records.size(), ioSize / sizeof(Record));
+  if (count == 0) throw OSStatus{kFileError_BadPropertySize};
+  ioSize = static_cast<UInt32>(count * sizeof(Record));
+  std::memcpy(outRecords, records.data(), ioSize);
 }
 
 template <class Value>

@@ -106,9 +106,8 @@ AudioFileValueInfo AACAudioFile::GetMagicCookieDataSize() {
 }
 
 void AACAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
-  if (ioSize < GetMagicCookieDataSize().size) throw OSStatus{kFileError_BadPropertySize};
-  std::ranges::copy(mMagicCookie, static_cast<UInt8*>(outData));
-  ioSize = static_cast<UInt32>(mMagicCookie.size());
+  if (mMagicCookie.empty()) throw OSStatus{kFileError_Unspecified};
+  GiveBytes(mMagicCookie, ioSize, outData);
 }
 
 void AACAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
@@ -132,10 +131,7 @@ AudioFileValueInfo AACAudioFile::GetFormatListInfo() {
 void AACAudioFile::GetFormatList(UInt32& ioSize, void* outItems) {
   const std::vector<AudioFormatListItem> items = ListFormats();
   if (items.empty()) return AudioFileObject::GetFormatList(ioSize, outItems);
-  const size_t count = std::min(items.size(), ioSize / sizeof(AudioFormatListItem));
-  if (count == 0) throw OSStatus{kFileError_BadPropertySize};
-  ioSize = static_cast<UInt32>(count * sizeof(AudioFormatListItem));
-  std::memcpy(outItems, items.data(), ioSize);
+  GiveRecords(items, ioSize, outItems);
 }
 
 void AACAudioFile::ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacketDescription* descriptions,

@@ -1,7 +1,5 @@
 #include "file/formats/AC3AudioFile.h"
 
-#include <algorithm>
-
 #include "file/formats/AC3Header.h"
 #include "file/formats/FrameFile.h"
 
@@ -25,7 +23,7 @@ class AC3AudioFile : public FrameFile {
 
   UInt32 GetPacketSizeUpperBound() override;
   AudioFileValueInfo GetMagicCookieDataSize() override { return {static_cast<UInt32>(mCookie.size()), false}; }
-  void GetMagicCookieData(UInt32& ioSize, void* outData) override;
+  void GetMagicCookieData(UInt32& ioSize, void* outData) override { GiveBytes(mCookie, ioSize, outData); }
   AudioFileValueInfo GetChannelLayoutSize() override { return {sizeof(AudioChannelLayout), false}; }
   void ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacketDescription* descriptions, SInt64 start,
                    UInt32& ioPackets, void* buffer) override;
@@ -80,12 +78,6 @@ std::optional<FrameFile::Packet> AC3AudioFile::FindPacket(FrameWindow& file, SIn
 
 UInt32 AC3AudioFile::GetPacketSizeUpperBound() {
   return HasAllPackets() && mMaximumPacketSize > 0 ? mMaximumPacketSize : mPacketSizeUpperBound;
-}
-
-void AC3AudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
-  if (ioSize < mCookie.size()) throw OSStatus{kFileError_BadPropertySize};
-  std::ranges::copy(mCookie, static_cast<UInt8*>(outData));
-  ioSize = static_cast<UInt32>(mCookie.size());
 }
 
 void AC3AudioFile::ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacketDescription* descriptions,

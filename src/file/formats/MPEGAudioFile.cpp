@@ -240,10 +240,7 @@ AudioFileValueInfo MPEGAudioFile::GetTagInfo() {
 
 void MPEGAudioFile::GetTag(UInt32& ioSize, void* outTag) {
   if (!mTag) throw OSStatus{kFileError_Unspecified};
-  if (ioSize < mTag->Size()) throw OSStatus{kFileError_BadPropertySize};
-  const std::vector<UInt8> tag = mTag->Read();
-  std::ranges::copy(tag, static_cast<UInt8*>(outTag));
-  ioSize = static_cast<UInt32>(tag.size());
+  GiveBytes(mTag->Read(), ioSize, outTag);
 }
 
 void MPEGAudioFile::SetTag(UInt32 size, const void* tag) {

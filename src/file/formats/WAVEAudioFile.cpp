@@ -272,10 +272,7 @@ AudioFileValueInfo WAVEAudioFile::GetMagicCookieDataSize() {
 void WAVEAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
   if (mAC3Bursts) return mAC3Bursts->GetMagicCookie(ioSize, outData);
   if (!NeedsWAVEMagicCookie(mFormatTag)) throw OSStatus{kFileError_BadPropertySize};
-  const std::vector<UInt8> cookie = MakeWAVEMagicCookie(ReadFormatChunk());
-  if (ioSize < cookie.size()) throw OSStatus{kFileError_BadPropertySize};
-  ioSize = static_cast<UInt32>(cookie.size());
-  std::ranges::copy(cookie, static_cast<UInt8*>(outData));
+  GiveBytes(MakeWAVEMagicCookie(ReadFormatChunk()), ioSize, outData);
 }
 
 AudioFileValueInfo WAVEAudioFile::GetChannelLayoutSize() {

@@ -252,9 +252,7 @@ AudioFileValueInfo MP4AudioFile::GetMagicCookieDataSize() {
 void MP4AudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
   const std::vector<UInt8>& cookie = MagicCookie();
   if (IsNew() && cookie.empty()) throw OSStatus{kFileError_Unspecified};
-  if (ioSize < cookie.size()) throw OSStatus{kFileError_BadPropertySize};
-  std::ranges::copy(cookie, static_cast<UInt8*>(outData));
-  ioSize = static_cast<UInt32>(cookie.size());
+  GiveBytes(cookie, ioSize, outData);
 }
 
 std::vector<AudioFormatListItem> MP4AudioFile::MakeFormatList() {
@@ -277,13 +275,7 @@ AudioFileValueInfo MP4AudioFile::GetFormatListInfo() {
   return {static_cast<UInt32>(MakeFormatList().size() * sizeof(AudioFormatListItem)), false};
 }
 
-void MP4AudioFile::GetFormatList(UInt32& ioSize, void* outItems) {
-  const std::vector<AudioFormatListItem> items = MakeFormatList();
-  const size_t count = std::min(items.size(), ioSize / sizeof items[0]);
-  if (count == 0) throw OSStatus{kFileError_BadPropertySize};
-  ioSize = static_cast<UInt32>(count * sizeof items[0]);
-  std::memcpy(outItems, items.data(), ioSize);
-}
+void MP4AudioFile::GetFormatList(UInt32& ioSize, void* outItems) { GiveRecords(MakeFormatList(), ioSize, outItems); }
 
 AudioFileValueInfo MP4AudioFile::GetChannelLayoutSize() {
   if (!IsNew()) return {mTrack->GetChannelLayoutTag() ? UInt32{sizeof(AudioChannelLayout)} : 0, false};
