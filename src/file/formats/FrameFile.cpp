@@ -64,6 +64,5 @@ void FrameFile::KeepPackets(SInt64 count) {
 }
 
 void FrameFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
-  const AudioChannelLayout layout{mLayoutTag};
-  std::memcpy(outLayout, &layout, std::min<size_t>(ioSize, sizeof layout));
+  GiveRecord(AudioChannelLayout{mLayoutTag}, ioSize, outLayout);
 }
