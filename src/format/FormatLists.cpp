@@ -200,13 +200,15 @@ void AudioFormatProperty_FormatInfo(const void* magicCookie, UInt32 magicCookieS
   ConverterRegistry::Instance().GetFormatInfo(magicCookieSize, magicCookie, ioDescription);
 }
 
-bool AudioFormatProperty_FormatIsVBR(UInt32 formatID) {
+ConverterFactory& FactoryOfFormat(UInt32 formatID) {
   ConverterRegistry& registry = ConverterRegistry::Instance();
   ConverterFactory* factory = registry.FindFactoryByFormatIDs(formatID, FourCC("lpcm"));
   if (!factory) factory = registry.FindFactoryByFormatIDs(FourCC("lpcm"), formatID);
   if (!factory) throw OSStatus{kFormatError_UnsupportedFormat};
-  return factory->IsVBR();
+  return *factory;
 }
+
+bool AudioFormatProperty_FormatIsVBR(UInt32 formatID) { return FactoryOfFormat(formatID).IsVBR(); }
 
 bool AudioFormatProperty_FormatIsEncrypted(UInt32 formatID) {
   constexpr UInt32 kEncrypted[] = {FourCC("paac"), FourCC("pac3"), FourCC("zaac"), FourCC("zac3"),

@@ -4,6 +4,8 @@
 
 #include "format/FormatInformation.h"
 
+class ConverterFactory;
+
 // What codecs know of formats. Functions throw a status.
 
 using AudioFormatList = std::vector<AudioFormatListItem>;
@@ -22,5 +24,7 @@ UInt32 AudioFormatProperty_FirstPlayableFormatFromList(std::span<const AudioForm
 void AudioFormatProperty_FormatInfo(const void* magicCookie, UInt32 magicCookieSize,
                                     AudioStreamBasicDescription& ioDescription);
 
+/// The converter that decodes the format, else the one that encodes it. 'fmt?' when there is neither.
+ConverterFactory& FactoryOfFormat(UInt32 formatID);
 bool AudioFormatProperty_FormatIsVBR(UInt32 formatID);
 bool AudioFormatProperty_FormatIsEncrypted(UInt32 formatID);

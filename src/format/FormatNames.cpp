@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "AudioConverter/ConverterRegistry.h"
+#include "format/FormatLists.h"
 #include "format/LocalizedText.h"
 
 namespace {
@@ -112,10 +113,7 @@ std::string Localized(const char* key) { return LocalizedText(key, kFormatTable)
 
 /// The name that the format's codec has for it.
 std::string CodecName(UInt32 formatID) {
-  ConverterRegistry& registry = ConverterRegistry::Instance();
-  ConverterFactory* factory = registry.FindFactoryByFormatIDs(formatID, FourCC("lpcm"));
-  if (!factory) factory = registry.FindFactoryByFormatIDs(FourCC("lpcm"), formatID);
-  const QLStringRef name = factory ? factory->GetName() : nullptr;
+  const QLStringRef name = FactoryOfFormat(formatID).GetName();
   if (!name) throw OSStatus{kFormatError_UnsupportedFormat};
   return QLUTF8(name);
 }

@@ -151,8 +151,8 @@ bool ID3TagBase::Init() {
   if (!IsV2Tag(mTagHeader.data())) return false;
   mMajorVersion = mTagHeader[3];
   mFrameHeaderSize = mMajorVersion < 3 ? 6 : 10;
-  mFooterSize = mTagHeader[5] & kFooterFlag ? 10 : 0;
-  mTagSize = kTagHeaderSize + SyncSafe(LoadBig<UInt32>(&mTagHeader[6])) + mFooterSize;
+  const UInt32 footerSize = mTagHeader[5] & kFooterFlag ? 10 : 0;
+  mTagSize = kTagHeaderSize + SyncSafe(LoadBig<UInt32>(&mTagHeader[6])) + footerSize;
   mIsValid = mTagSize > kTagHeaderSize + mFrameHeaderSize;
   return mIsValid;
 }

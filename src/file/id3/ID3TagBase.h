@@ -40,7 +40,6 @@ class ID3TagBase {
   void MarkComplete() { mIsComplete = true; }
   UInt32 GetMajorVersion() const { return mMajorVersion; }
   UInt32 GetTagSize() const { return mTagSize; }  // header, frames, padding and footer
-  UInt32 GetFooterSize() const { return mFooterSize; }
   UInt32 GetFrameHeaderSize() const { return mFrameHeaderSize; }
   const std::vector<ID3FrameInfo>& Frames() const { return mFrames; }
   /// Where the frame after the last recorded one starts.
@@ -67,6 +66,5 @@ class ID3TagBase {
   bool mIsComplete = false;
   UInt32 mTagSize = 0;
   UInt32 mFrameHeaderSize = 0;
-  UInt32 mFooterSize = 0;
   UInt32 mMajorVersion = 0;
 };
