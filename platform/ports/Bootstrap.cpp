@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 #include <map>
+#include <optional>
 #include <string>
 #include <system_error>
 
@@ -33,7 +34,6 @@ class ServiceSocket final : public ServiceName {
   ServiceSocket(int directory, const char* service)
       : mDirectory(directory),
         mService(service),
-        mLock(openat(directory, (mService + ".lock").c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600)),
         mSocket(socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {}
   ~ServiceSocket() override {
     if (mServing) unlinkat(mDirectory.Get(), mService.c_str(), 0);
@@ -42,8 +42,10 @@ class ServiceSocket final : public ServiceName {
   PortStatus Listen() {
     sockaddr_un address;
     if (!AddressOf(mDirectory.Get(), mService.c_str(), address)) return kService_BadName;
-    if (mLock.Get() < 0 || mSocket.Get() < 0) return kPort_NoResources;
-    if (flock(mLock.Get(), LOCK_EX | LOCK_NB) != 0) return kService_AlreadyServed;
+    constexpr int kFlags = O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC;
+    mLock.emplace(openat(mDirectory.Get(), (mService + ".lock").c_str(), kFlags, 0600));
+    if (mLock->Get() < 0 || mSocket.Get() < 0) return kPort_NoResources;
+    if (flock(mLock->Get(), LOCK_EX | LOCK_NB) != 0) return kService_AlreadyServed;
     unlinkat(mDirectory.Get(), mService.c_str(), 0);
     mServing = bind(mSocket.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
                listen(mSocket.Get(), kMostWaitingClients) == 0;
@@ -55,7 +57,7 @@ class ServiceSocket final : public ServiceName {
  private:
   const Descriptor mDirectory;
   const std::string mService;
-  const Descriptor mLock;
+  std::optional<Descriptor> mLock;
   const Descriptor mSocket;
   bool mServing = false;
 };

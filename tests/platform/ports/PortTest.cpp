@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <functional>
 #include <iostream>
 #include <random>
@@ -225,6 +226,15 @@ TEST_F(PortThreads, WorkTheSameWithinOneProcess) {
   EXPECT_EQ(bootstrap_look_up(kService, &other), kService_Unknown);
   EXPECT_EQ(bootstrap_check_in(kService, &other), kPort_OK);
   EXPECT_EQ(mach_port_mod_refs(other, PortRight::kReceive, -1), kPort_OK);
+}
+
+TEST_F(Ports, ServiceNamesStayInTheirFolder) {
+  mach_port_t port;
+  for (const char* name : {"", "../outside"}) {
+    EXPECT_EQ(bootstrap_check_in(name, &port), kService_BadName) << name;
+    EXPECT_EQ(bootstrap_look_up(name, &port), kService_BadName) << name;
+  }
+  EXPECT_FALSE(std::filesystem::exists(mFolder / "outside.lock"));
 }
 
 TEST_F(Ports, TellWhenTheServerDies) {
