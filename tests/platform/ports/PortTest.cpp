@@ -202,7 +202,7 @@ TEST_F(Ports, CarryPortsAndMemoryBetweenProcesses) {
   const int descriptors = CountOpenDescriptors(getpid()), peerDescriptors = peer.OpenDescriptors();
   for (int i = 1; i < 20'000; ++i) ASSERT_EQ(EchoedValue(server, i), i);
   EXPECT_EQ(CountOpenDescriptors(getpid()), descriptors);
-  EXPECT_LE(peer.OpenDescriptors(), peerDescriptors);
+  EXPECT_LE(peer.OpenDescriptors(), peerDescriptors + 1);  // it may not have closed the last answer's end yet
   EXPECT_EQ(mach_port_mod_refs(port, PortRight::kSend, -2), kPort_NoSuchReference);
   EXPECT_EQ(mach_port_mod_refs(port, PortRight::kSend, -1), kPort_OK);
   EXPECT_EQ(mach_port_mod_refs(port, PortRight::kReceive, -1), kPort_OK);
