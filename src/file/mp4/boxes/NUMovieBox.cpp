@@ -8,16 +8,27 @@ constexpr UInt32 kFixedOne = 0x10000;
 constexpr UInt16 kFullVolume = 0x100;
 constexpr UInt32 kTrackID = 1;
 
+/// The fields of a box that tells a duration: its version says whether times take 64 bits, as they do from a day at
+/// 48 kHz on.
+struct TimeFields {
+  TimeFields(ByteWriter& writer, UInt64 duration) : out(writer), version(duration > UINT32_MAX ? 1 : 0) {}
+  void Write(UInt64 time) const { version == 1 ? out.Be64(time) : out.Be32(static_cast<UInt32>(time)); }
+
+  ByteWriter& out;
+  const UInt8 version;
+};
+
 void WriteIdentityMatrix(ByteWriter& out) {
   for (const UInt32 value : {kFixedOne, 0u, 0u, 0u, kFixedOne, 0u, 0u, 0u, 0x40000000u}) out.Be32(value);
 }
 
 void WriteMovieHeader(ByteWriter& out, const NUMovieBox::Movie& movie) {
-  WriteMP4FullBox(out, FourCC("mvhd"), 0, 0, [&] {
-    out.Be32(movie.time);
-    out.Be32(movie.time);
+  const TimeFields times(out, movie.duration);
+  WriteMP4FullBox(out, FourCC("mvhd"), times.version, 0, [&] {
+    times.Write(movie.time);
+    times.Write(movie.time);
     out.Be32(movie.timeScale);
-    out.Be32(static_cast<UInt32>(movie.duration));
+    times.Write(movie.duration);
     out.Be32(kFixedOne);  // playback rate
     out.Be16(kFullVolume);
     out.Zeros(10);
@@ -29,12 +40,13 @@ void WriteMovieHeader(ByteWriter& out, const NUMovieBox::Movie& movie) {
 
 void WriteTrackHeader(ByteWriter& out, const NUMovieBox::Movie& movie) {
   constexpr UInt32 kEnabled = 1;
-  WriteMP4FullBox(out, FourCC("tkhd"), 0, kEnabled, [&] {
-    out.Be32(movie.time);
-    out.Be32(movie.time);
+  const TimeFields times(out, movie.duration);
+  WriteMP4FullBox(out, FourCC("tkhd"), times.version, kEnabled, [&] {
+    times.Write(movie.time);
+    times.Write(movie.time);
     out.Be32(kTrackID);
     out.Zeros(4);
-    out.Be32(static_cast<UInt32>(movie.duration));
+    times.Write(movie.duration);
     out.Zeros(12);
     out.Be16(kFullVolume);
     out.Zeros(2);
@@ -45,10 +57,11 @@ void WriteTrackHeader(ByteWriter& out, const NUMovieBox::Movie& movie) {
 
 void WriteEditList(ByteWriter& out, const AudioFilePacketTableInfo& gaplessInfo) {
   WriteMP4Box(out, FourCC("edts"), [&] {
-    WriteMP4FullBox(out, FourCC("elst"), 0, 0, [&] {
+    const TimeFields times(out, static_cast<UInt64>(gaplessInfo.validFrames));
+    WriteMP4FullBox(out, FourCC("elst"), times.version, 0, [&] {
       out.Be32(1);
-      out.Be32(static_cast<UInt32>(gaplessInfo.validFrames));
-      out.Be32(static_cast<UInt32>(gaplessInfo.primingFrames));
+      times.Write(static_cast<UInt64>(gaplessInfo.validFrames));
+      times.Write(static_cast<UInt64>(gaplessInfo.primingFrames));
       out.Be32(kFixedOne);  // media rate
     });
   });
@@ -112,11 +125,12 @@ std::vector<UInt8> NUMovieBox::Serialize(const Movie& movie) const {
       WriteTrackHeader(out, movie);
       if (movie.gaplessInfo) WriteEditList(out, *movie.gaplessInfo);
       WriteMP4Box(out, FourCC("mdia"), [&] {
-        WriteMP4FullBox(out, FourCC("mdhd"), 0, 0, [&] {
-          out.Be32(movie.time);
-          out.Be32(movie.time);
+        const TimeFields times(out, GetTotalFrames());
+        WriteMP4FullBox(out, FourCC("mdhd"), times.version, 0, [&] {
+          times.Write(movie.time);
+          times.Write(movie.time);
           out.Be32(movie.sampleRate);
-          out.Be32(static_cast<UInt32>(GetTotalFrames()));
+          times.Write(GetTotalFrames());
           out.Zeros(4);  // language
         });
         WriteMP4FullBox(out, FourCC("hdlr"), 0, 0, [&] {

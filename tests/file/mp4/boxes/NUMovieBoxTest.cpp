@@ -66,6 +66,34 @@ TEST(NUMovieBox, OtherReadersPlayTheMovie) {
   EXPECT_EQ(ReadWholeFile(folder / "made.raw"), ReadWholeFile(folder / "source.raw"));
 }
 
+TEST(NUMovieBox, KeepsTheLengthOfRecordingsOverADay) {
+  const TemporaryFolder folder;
+  RunTool("ffmpeg -v error -f lavfi -i sine=d=1:r=48000 -c:a aac " + folder / "source.m4a");
+  const Bytes source = ReadWholeFile(folder / "source.m4a");
+  const auto description = FindMP4Box(
+      source, {FourCC("moov"), FourCC("trak"), FourCC("mdia"), FourCC("minf"), FourCC("stbl"), FourCC("stsd")});
+  constexpr UInt32 kPackets = 30 * 3600 * 48000ll / 1024;
+  NUMovieBox writer(1);
+  for (UInt32 packet = 0; packet < kPackets; ++packet) writer.AddPacket(packet, 1, 1024);
+  const auto frames = static_cast<SInt64>(writer.GetTotalFrames());
+  const Bytes movie = writer.Serialize({.timeScale = 48000,
+                                        .duration = static_cast<UInt64>(frames),
+                                        .sampleRate = 48000,
+                                        .packetsPerChunk = 22,
+                                        .sampleEntry = description->Payload().subspan(8),
+                                        .gaplessInfo = {{frames - 2112 - 100, 2112, 100}}});
+  const MP4Parser_PacketProvider track(FindMP4AudioTracks(*FindMP4Box(movie, FourCC("moov"))).at(0));
+  AudioFilePacketTableInfo info;
+  ASSERT_TRUE(track.GetPacketTableInfo(info, 48000));
+  EXPECT_EQ(info.validFrames, frames - 2112 - 100);
+  EXPECT_EQ(info.primingFrames, 2112);
+
+  WriteWholeFile(folder / "long.m4a", movie);
+  const std::string seconds =
+      RunTool("ffprobe -v quiet -show_entries format=duration -of csv=p=0 " + folder / "long.m4a");
+  EXPECT_NEAR(std::stod(seconds), 30 * 3600, 1);
+}
+
 TEST(NUMovieBox, OffsetsAreLongWhenTheAudioEndsBeyondFourGigabytes) {
   const Bytes entry(36);
   for (const auto& [lastSize, type] : {std::pair{99u, FourCC("stco")}, std::pair{100u, FourCC("co64")}}) {
