@@ -48,9 +48,7 @@ void MP4AudioFile::OpenFromDataSource() {
 }
 
 MP4AudioFile::Movie MP4AudioFile::ReadMovie() {
-  const SInt64 audioPosition = mDataSource->GetPos();
   std::vector<UInt8> bytes = mDataSource->ReadBlock(mMovie.position, mMovie.size);
-  mDataSource->ReadBytes(audioPosition, {});
   const auto box = MP4BoxWalk(bytes).Next();
   if (!box) throw OSStatus{kFileError_InvalidFile};
   return {std::move(bytes), *box};
