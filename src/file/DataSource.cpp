@@ -14,6 +14,9 @@ namespace {
 /// Memory for a block of unknown length grows by so many bytes.
 constexpr UInt64 kBlockStep = 1 << 20;
 
+/// Whoever jumps so far may want a header or a single packet, and gets little more. Reading on fills a whole window.
+constexpr SInt64 kShortestJump = 2048;
+
 /// Calls once more when a signal came between.
 template <class Call>
 auto Uninterrupted(Call&& call) {
@@ -156,11 +159,13 @@ size_t Buffer_DataSource::Write(SInt64, ByteSpan, bool) { throw OSStatus{kFileEr
 
 Cached_DataSource::Cached_DataSource(std::unique_ptr<DataSource> source) : mSource(std::move(source)) {}
 
-void Cached_DataSource::Window::Fill(DataSource& source, SInt64 position) {
+void Cached_DataSource::Window::Fill(DataSource& source, SInt64 position, size_t needed) {
+  const bool isJump = position < End() || position - End() >= kShortestJump;
+  const size_t wanted = isJump ? std::max<size_t>(needed, kShortestJump) : capacity;
   count = 0;
   bytes.resize(capacity);
   start = position;
-  count = source.ReadBytes(position, bytes);
+  count = source.ReadBytes(position, std::span(bytes).first(std::min(wanted, capacity)));
 }
 
 size_t Cached_DataSource::Window::CopyFrom(SInt64 position, std::span<UInt8> buffer) const {
@@ -199,7 +204,7 @@ size_t Cached_DataSource::Read(SInt64 position, std::span<UInt8> buffer, bool us
       if (rest.size() >= mBody.capacity) return total + mSource->ReadBytes(next, rest, useCache);
       const bool isHeader = next < static_cast<SInt64>(mHeader.capacity) && mHeader.count == 0;
       Window& window = isHeader ? mHeader : mBody;
-      window.Fill(*mSource, isHeader ? 0 : next);
+      window.Fill(*mSource, isHeader ? 0 : next, rest.size());
       count = window.CopyFrom(next, rest);
       if (count == 0) break;
     }

@@ -136,7 +136,8 @@ class Cached_DataSource : public DataSource {
     std::vector<UInt8> bytes = {};
 
     SInt64 End() const { return start + static_cast<SInt64>(count); }
-    void Fill(DataSource& source, SInt64 position);
+    /// Reads as much as it can hold when reading goes on behind the last stretch, else little more than is needed.
+    void Fill(DataSource& source, SInt64 position, size_t needed);
     size_t CopyFrom(SInt64 position, std::span<UInt8> buffer) const;
     void Update(SInt64 position, ByteSpan written);
     void CutAt(SInt64 size);
@@ -147,5 +148,5 @@ class Cached_DataSource : public DataSource {
 
   std::unique_ptr<DataSource> mSource;
   Window mHeader{4096};
-  Window mBody{32768};
+  Window mBody{32768, 4096};  // goes on where the header ends
 };

@@ -63,11 +63,14 @@ TEST(CachedDataSource, AlwaysShowsWhatTheFileHolds) {
 
 TEST(CachedDataSource, MakesFewReadsOfMany) {
   std::vector<UInt8> content = NoiseBytes(1 << 20);
-  int reads = 0;
-  Cached_DataSource source(std::make_unique<CountingSource>(content, reads));
-  UInt8 buffer[100];
-  for (SInt64 position = 0; position < (1 << 20); position += sizeof buffer) source.ReadBytes(position, buffer);
-  EXPECT_LE(reads, (1 << 20) / 32768 + 2);
+  // All bytes, or the headers of small pieces.
+  for (const int step : {100, 1500}) {
+    int reads = 0;
+    Cached_DataSource source(std::make_unique<CountingSource>(content, reads));
+    UInt8 buffer[100];
+    for (SInt64 position = 0; position < (1 << 20); position += step) source.ReadBytes(position, buffer);
+    EXPECT_LE(reads, (1 << 20) / 32768 + 2);
+  }
 }
 
 TEST(SeekableDataSource, ClipsCountsThatAnApplicationGetsWrong) {
