@@ -6,6 +6,7 @@
 #include <string>
 
 #include "Quillon/Quillon.h"
+#include "platform/threads/PerProcess.h"
 
 AUBase::AUBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs, UInt32 groups)
     : ComponentBase(instance),
@@ -298,12 +299,20 @@ AudioUnitParameterInfo AUBase::GetParameterInfo(UInt32 scope, UInt32 id) {
   throw OSStatus{kUnitError_InvalidParameter};
 }
 
+namespace {
+
+struct ConstantStrings {
+  std::mutex lock;
+  std::map<std::string, QLStringRef> strings;
+};
+
+}  // namespace
+
 /// A string that stays for the life of the process, the same for the same text.
 static QLStringRef ConstantString(const char* text) {
-  static std::mutex sLock;
-  static std::map<std::string, QLStringRef>* const sStrings = new std::map<std::string, QLStringRef>;
-  const std::lock_guard lock(sLock);
-  QLStringRef& string = (*sStrings)[text];
+  auto& [mutex, strings] = PerProcess<ConstantStrings>();
+  const std::lock_guard lock(mutex);
+  QLStringRef& string = strings[text];
   if (!string) string = QLStringCreateWithUTF8(text);
   return string;
 }
