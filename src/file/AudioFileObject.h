@@ -146,6 +146,9 @@ class AudioFileObject {
   /// offsets count from where the run has runStart.
   void AppendRun(bool useCache, ByteSpan run, SInt64 runStart, std::span<const AudioStreamPacketDescription> packets,
                  UInt32& ioPackets);
+  /// What a failed write leaves of a packet at the end of the file is no audio, and what comes next would not be found
+  /// behind it.
+  void CutOffFragment(SInt64 dataEnd);
   SInt64 CountListedPackets() const { return mPacketTable ? mPacketTable->size() : 0; }
   /// The end of the last listed packet.
   SInt64 EndOfPackets() const;
@@ -184,9 +187,6 @@ class AudioFileObject {
   void WriteConstantPackets(bool useCache, SInt64 start, UInt32& ioPackets, const void* buffer);
   void AppendPackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions, SInt64 start,
                      UInt32& ioPackets, const void* buffer);
-  /// What a failed write leaves of a packet at the end of the file is no audio, and what comes next would not be found
-  /// behind it.
-  void CutOffFragment(SInt64 dataEnd);
   /// Takes the new end of audio data that was written.
   void DataWritten(SInt64 end);
 

@@ -178,6 +178,7 @@ void MP4AudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
       mDataSource->WriteBytes(position, {data + runStart, static_cast<size_t>(runEnd - runStart)}, useCache);
     } catch (...) {
       listWritten();
+      CutOffFragment(GetNumBytes());
       throw;
     }
     listWritten();

@@ -263,8 +263,11 @@ TEST(MP4Writing, LosesNothingWhenTheDiskIsFull) {
   OpenFile file = memory.Create(kFileType_M4A, material.format);
   ASSERT_EQ(SetBytes(file, kFileProperty_MagicCookie, material.cookie), kNoError);
   Append(file, material.packets);
-  memory.capacity = memory.bytes.size();
+  memory.capacity = memory.bytes.size() + 10;
+  // Nothing of the packets that found no room stays behind the others.
+  Append(file, material.packets, kFileError_Position);
   EXPECT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(memory.Read().Get<UInt32>(kFileProperty_IsOptimized), 1u);
 }
 
 /// A file of any length, of which only short writes are kept.
