@@ -19,7 +19,7 @@ class TestFile {
  public:
   TestFile() : mURL(QLURLCreateWithFilePath(kPath, false)) {
     const UInt32 flags = kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_Packed;
-    const AudioStreamBasicDescription format{44100, FourCC("lpcm"), flags, kFrameSize, 1, kFrameSize, 2, 16, 0};
+    const AudioStreamBasicDescription format{44100, kFormatID_LinearPCM, flags, kFrameSize, 1, kFrameSize, 2, 16, 0};
     AudioFileID file = nullptr;
     ThrowIfError(AudioFileCreateWithURL(mURL, kFileType_NeXT, &format, kNewFile_EraseExisting, &file));
     const std::vector<UInt8> audio(kFrames * kFrameSize, 1);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "codecs/Handles.h"
-#include "tests/codecs/Media.h"
+#include "codecs/Media.h"
 
 // Decoding through a converter, beside libavcodec alone on the same packets. Both go round and round a recording.
 

@@ -10,10 +10,10 @@
 
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioFile.h"
-#include "file/formats/MPEGPacketParser.h"
+#include "bitstreams/MP4ESDStream.h"
+#include "bitstreams/MPEGPacketParser.h"
 #include "file/mp4/MP4AudioFormat.h"
 #include "file/mp4/MP4SampleEntry.h"
-#include "file/mp4/bitstreams/MP4ESDStream.h"
 #include "file/mp4/boxes/MP4BoxWriter.h"
 #include "file/mp4/boxes/NUMovieBox.h"
 #include "platform/runtime/QLRef.h"
@@ -81,7 +81,7 @@ std::vector<UInt8> MakeAACEntry() {
                            .samplingFrequency = MP4SampleRate(44100),
                            .channelConfiguration = 2},
                           esds);
-  return MakeMP4SampleEntry({.sampleRate = 44100, .formatID = FourCC("aac "), .channelsPerFrame = 2}, esds, 0);
+  return MakeMP4SampleEntry({.sampleRate = 44100, .formatID = kFormatID_AAC, .channelsPerFrame = 2}, esds, 0);
 }
 
 Recording MakeTenHoursOfM4A() {
@@ -230,7 +230,7 @@ BENCHMARK(ReadEightPacketsAnywhereWithPeer);
 
 /// Writes packets one by one, as a recorder gets them.
 void RecordHVF(QLURLRef url, SInt64 packets) {
-  const AudioStreamBasicDescription format{44100, FourCC("aac "), 0, 0, 1024, 0, 2, 0, 0};
+  const AudioStreamBasicDescription format{44100, kFormatID_AAC, 0, 0, 1024, 0, 2, 0, 0};
   AudioFileID file = nullptr;
   ThrowIfError(AudioFileCreateWithURL(url, kFileType_HVF, &format, kNewFile_EraseExisting, &file));
   std::mt19937 random(1);

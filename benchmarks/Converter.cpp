@@ -28,7 +28,7 @@ struct Route {
 const Format kInt16(44100, Format::kInt16, 2, true);
 const Format kFloat(44100, Format::kFloat32, 2, true);
 const Format kSplitFloat(44100, Format::kFloat32, 2, false);
-const Format kInt32(44100, FourCC("lpcm"), 8, 1, 8, 2, 32, kStreamFormat_SignedInteger | kStreamFormat_Packed);
+const Format kInt32(44100, kFormatID_LinearPCM, 8, 1, 8, 2, 32, kStreamFormat_SignedInteger | kStreamFormat_Packed);
 
 /// Buffers with a ramp through the whole range of the format.
 struct Block {
@@ -131,14 +131,14 @@ COMPARE(Int16ToInt32, {kInt16, kInt32, AV_SAMPLE_FMT_S16, AV_SAMPLE_FMT_S32});
   BENCHMARK_CAPTURE(Memcpy, name, Route(__VA_ARGS__))->Arg(512)
 
 Format Integer(UInt32 bytes, UInt32 flags) {
-  return {44100, FourCC("lpcm"), 2 * bytes, 1, 2 * bytes, 2, 8 * bytes, flags | kStreamFormat_Packed};
+  return {44100, kFormatID_LinearPCM, 2 * bytes, 1, 2 * bytes, 2, 8 * bytes, flags | kStreamFormat_Packed};
 }
 const Format kUInt8 = Integer(1, 0);
 const Format kSwapInt16 = Integer(2, kStreamFormat_SignedInteger | kStreamFormat_BigEndian);
 const Format kInt24 = Integer(3, kStreamFormat_SignedInteger);
 const Format kSwapInt24 = Integer(3, kStreamFormat_SignedInteger | kStreamFormat_BigEndian);
 const Format kSwapInt32 = Integer(4, kStreamFormat_SignedInteger | kStreamFormat_BigEndian);
-const Format kFloat64(44100, FourCC("lpcm"), 16, 1, 16, 2, 64, kStreamFormat_Float | kStreamFormat_Packed);
+const Format kFloat64(44100, kFormatID_LinearPCM, 16, 1, 16, 2, 64, kStreamFormat_Float | kStreamFormat_Packed);
 
 MEASURE(UInt8ToFloat, {kUInt8, kFloat});
 MEASURE(FloatToUInt8, {kFloat, kUInt8});

@@ -105,9 +105,9 @@ STREAM(WAVE, "a.wav");
 constexpr UInt32 kFramesAtOnce = 4096;
 constexpr int kBlocks = 44100 * 60 / kFramesAtOnce;
 constexpr AudioStreamBasicDescription kFloats = {
-    44100, FourCC("lpcm"), kStreamFormat_Float | kStreamFormat_Packed, 8, 1, 8, 2, 32, 0};
+    44100, kFormatID_LinearPCM, kStreamFormat_Float | kStreamFormat_Packed, 8, 1, 8, 2, 32, 0};
 constexpr AudioStreamBasicDescription kSamples = {
-    44100, FourCC("lpcm"), kStreamFormat_SignedInteger | kStreamFormat_Packed, 4, 1, 4, 2, 16, 0};
+    44100, kFormatID_LinearPCM, kStreamFormat_SignedInteger | kStreamFormat_Packed, 4, 1, 4, 2, 16, 0};
 
 std::vector<Float32> Sound() {
   std::vector<Float32> samples(2 * kFramesAtOnce);

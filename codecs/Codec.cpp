@@ -29,7 +29,7 @@ Bytes AsBytes(const std::vector<Value>& values) {
 template <class Value>
 Value Read(ByteSpan bytes) {
   Value value{};
-  if (!bytes.empty() && bytes.size() < sizeof value) throw OSStatus{kCodecError_BadData};
+  if (!bytes.empty() && bytes.size() < sizeof value) Throw(kCodecError_BadData);
   if (!bytes.empty()) std::memcpy(&value, bytes.data(), sizeof value);
   return value;
 }
@@ -93,7 +93,7 @@ const Codec::Property Codec::kProperties[] = {
      [](const Codec& codec, ByteSpan) { return AsBytes(codec.MaximumPacketSize(codec.mFormats.coded)); }},
     {kCodecProperty_MagicCookie, Property::kBoth,
      [](const Codec& codec, ByteSpan) {
-       if (codec.mRow.cookie == CookieForm::kNone) throw OSStatus{kCodecError_UnknownProperty};
+       if (codec.mRow.cookie == CookieForm::kNone) Throw(kCodecError_UnknownProperty);
        return codec.mFormats.cookie;
      }},
     {kCodecProperty_PrimeInfo, Property::kBoth,
@@ -103,7 +103,7 @@ const Codec::Property Codec::kProperties[] = {
      [](Codec& codec, ByteSpan value) {
        constexpr UInt32 kMostTrailingFrames = 65536;  // decoded frames wait until it is known that others follow
        const auto frames = Read<std::array<UInt32, 2>>(value);
-       if (!codec.mIsDecoder || frames[0] != 0 || frames[1] > kMostTrailingFrames) throw OSStatus{kCodecError_Refused};
+       if (!codec.mIsDecoder || frames[0] != 0 || frames[1] > kMostTrailingFrames) Throw(kCodecError_Refused);
        codec.mTrailingFrames = frames[1];
      }},
     {kCodecProperty_VariablePacketSizes, Property::kBoth,
@@ -113,13 +113,13 @@ const Codec::Property Codec::kProperties[] = {
      }},
     {kCodecProperty_BitRate, Property::kEncoder,
      [](const Codec& codec, ByteSpan) {
-       if (codec.mRow.channelBitRate == 0) throw OSStatus{kCodecError_UnknownProperty};
+       if (codec.mRow.channelBitRate == 0) Throw(kCodecError_UnknownProperty);
        return AsBytes(codec.mContext ? static_cast<UInt32>(codec.mContext->bit_rate) : codec.mBitRate);
      },
      [](Codec& codec, ByteSpan value) {
        const auto bitRate = Read<UInt32>(value);
        const AudioValueRange& range = codec.mRow.bitRates;
-       if (bitRate < range.minimum || bitRate > range.maximum) throw OSStatus{kCodecError_BadData};
+       if (bitRate < range.minimum || bitRate > range.maximum) Throw(kCodecError_BadData);
        codec.mBitRate = bitRate;
      }},
     {kCodecProperty_AvailableBitRates, Property::kEncoder,
@@ -176,13 +176,13 @@ const Codec::Property Codec::kProperties[] = {
      }},
     {kCodecProperty_CookieOfADTSFrame, Property::kDecoder,
      [](const Codec& codec, ByteSpan request) {
-       if (codec.mRow.cookie != CookieForm::kESDescriptor) throw OSStatus{kCodecError_UnknownProperty};
+       if (codec.mRow.cookie != CookieForm::kESDescriptor) Throw(kCodecError_UnknownProperty);
        auto frame = Read<CodecFrameRequest>(request);
        if (request.empty()) return AsBytes(frame);
        const Bytes cookie =
            MakeCookieOfADTSFrame(codec.mRow, {static_cast<const UInt8*>(frame.frame), frame.frameSize});
        if (frame.magicCookie) {
-         if (frame.magicCookieSize < cookie.size()) throw OSStatus{kCodecError_SmallBuffer};
+         if (frame.magicCookieSize < cookie.size()) Throw(kCodecError_SmallBuffer);
          std::ranges::copy(cookie, static_cast<UInt8*>(frame.magicCookie));
        }
        frame.magicCookieSize = static_cast<UInt32>(cookie.size());
@@ -251,7 +251,7 @@ Bytes Codec::ListLayouts() const {
 }
 
 Bytes Codec::ListBitRates() const {
-  if (mRow.channelBitRate == 0) throw OSStatus{kCodecError_UnknownProperty};
+  if (mRow.channelBitRate == 0) Throw(kCodecError_UnknownProperty);
   return AsBytes(mRow.bitRates);
 }
 
@@ -269,7 +269,7 @@ HvStreamBasicDescription Codec::DescribeSamples(AVSampleFormat sampleFormat, Flo
   const AVSampleFormat packed = av_get_packed_sample_fmt(sampleFormat);
   const auto sampleBytes = static_cast<UInt32>(av_get_bytes_per_sample(packed));
   const UInt32 kind = packed == AV_SAMPLE_FMT_FLT ? kStreamFormat_Float : kStreamFormat_SignedInteger;
-  HvStreamBasicDescription format(rate, FourCC("lpcm"), sampleBytes, 1, sampleBytes, 1, 8 * sampleBytes,
+  HvStreamBasicDescription format(rate, kFormatID_LinearPCM, sampleBytes, 1, sampleBytes, 1, 8 * sampleBytes,
                                   kind | kStreamFormat_Packed);
   format.SetChannels(channels, channels == 1 || !av_sample_fmt_is_planar(sampleFormat));
   return format;
@@ -334,13 +334,13 @@ void Codec::Initialize(const AudioStreamBasicDescription* input, const AudioStre
   if (coded) formats.coded = *coded;
   if (samples) formats.samples = *samples;
   if (!cookie.empty()) formats.cookie.assign(cookie.begin(), cookie.end());
-  if (formats.coded.formatID != mRow.formatID) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (formats.coded.formatID != mRow.formatID) Throw(kFormatError_UnsupportedFormat);
   if (formats.coded.channelsPerFrame == 0) formats.coded.channelsPerFrame = formats.samples.channelsPerFrame;
   if (formats.coded.sampleRate == 0) formats.coded.sampleRate = formats.samples.sampleRate;
 
   mContext.reset();
   Context context = Open(formats);
-  if (samples && !formats.samples.IsEqual(*samples, true)) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (samples && !formats.samples.IsEqual(*samples, true)) Throw(kFormatError_UnsupportedFormat);
   mFormats = std::move(formats);
   mContext = std::move(context);
   const auto channels = static_cast<size_t>(mFormats.samples.channelsPerFrame);
@@ -362,17 +362,17 @@ void Codec::Reset() {
 
 /// Any order of the channels that there are.
 void Codec::SetLayout(ByteSpan layout) {
-  if (!IsWholeChannelLayout(layout.data(), layout.size())) throw OSStatus{kCodecError_BadData};
-  if (mChannelMap.empty()) throw OSStatus{kCodecError_Refused};  // nobody knows yet how many there are
+  if (!IsWholeChannelLayout(layout.data(), layout.size())) Throw(kCodecError_BadData);
+  if (mChannelMap.empty()) Throw(kCodecError_Refused);  // nobody knows yet how many there are
   const void* pair[] = {mCodersLayout.data(), layout.data()};
   if (!mIsDecoder) std::swap(pair[0], pair[1]);
   std::vector<UInt32> map(mChannelMap.size());
   UInt32 size = static_cast<UInt32>(map.size() * sizeof map[0]);
   if (AudioFormatGetProperty(kFormatProperty_ChannelMap, sizeof pair, pair, &size, map.data()) != kNoError) {
-    throw OSStatus{kCodecError_Refused};
+    Throw(kCodecError_Refused);
   }
   for (UInt32 i = 0; i < map.size(); ++i) {
-    if (std::ranges::count(map, i) != 1) throw OSStatus{kCodecError_Refused};
+    if (std::ranges::count(map, i) != 1) Throw(kCodecError_Refused);
   }
   mChannelMap = std::move(map);
   mLayout.assign(layout.begin(), layout.end());

@@ -60,7 +60,7 @@ class Codec : public AudioComponentPlugInInterface {
   UInt32 MaximumPacketSize(const HvStreamBasicDescription& coded) const;
   /// Channels that are not interleaved pass in a buffer each.
   void RequireAllBuffers(const AudioBufferList& samples) const {
-    if (samples.numberBuffers != mFormats.samples.NumberBuffers()) throw OSStatus{kCodecError_BadData};
+    if (samples.numberBuffers != mFormats.samples.NumberBuffers()) Throw(kCodecError_BadData);
   }
 
   /// Where each channel of the output comes from among those of the input. libavcodec's are on the coded side.

@@ -19,7 +19,7 @@ bool IsPause(AVCodecID codec, const AVPacket& packet) {
 Context Decoder::Open(Formats& ioFormats) {
   const Bytes extra = ReadCookie(mRow, ioFormats.cookie, ioFormats.coded);
   const HvStreamBasicDescription& coded = ioFormats.coded;
-  if (coded.framesPerPacket == 0) throw OSStatus{kCodecError_BadData};
+  if (coded.framesPerPacket == 0) Throw(kCodecError_BadData);
   Context context = NewContext(coded);
   if (!extra.empty()) {
     context->extradata = static_cast<UInt8*>(av_mallocz(extra.size() + AV_INPUT_BUFFER_PADDING_SIZE));
@@ -29,7 +29,7 @@ Context Decoder::Open(Formats& ioFormats) {
   }
   context->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
   context->strict_std_compliance = FF_COMPLIANCE_STRICT;  // else it guesses where the channels of 7.1 belong
-  if (avcodec_open2(context.get(), nullptr, nullptr) < 0) throw OSStatus{kCodecError_BadData};
+  if (avcodec_open2(context.get(), nullptr, nullptr) < 0) Throw(kCodecError_BadData);
   ioFormats.samples = DescribeSamples(context->sample_fmt, coded.sampleRate, coded.channelsPerFrame);
   return context;
 }
@@ -46,7 +46,7 @@ void Decoder::AppendInput(const AudioBufferList& data, UInt32& ioBytes, UInt32& 
   const ByteReader bytes(data.buffers[0].data, ioBytes, kCodecError_BadData);
   const UInt32 packets = std::exchange(ioPackets, 0);
   const UInt32 constantSize = mFormats.coded.bytesPerPacket;
-  if (packets != 0 && !descriptions && constantSize == 0) throw OSStatus{kCodecError_BadData};
+  if (packets != 0 && !descriptions && constantSize == 0) Throw(kCodecError_BadData);
   mInputEnded = packets == 0;
   mHasRun = true;
   ioBytes = 0;

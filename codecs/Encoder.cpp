@@ -29,13 +29,13 @@ AVSampleFormat Encoder::ChooseSampleFormat(Formats& ioFormats) const {
     ioFormats.samples = samples;
     return *format;
   }
-  throw OSStatus{kFormatError_UnsupportedFormat};
+  Throw(kFormatError_UnsupportedFormat);
 }
 
 Context Encoder::Open(Formats& ioFormats) {
   HvStreamBasicDescription& coded = ioFormats.coded;
   if (coded.channelsPerFrame == 0 || coded.channelsPerFrame > mRow.maximumEncodedChannels) {
-    throw OSStatus{kFormatError_UnsupportedFormat};
+    Throw(kFormatError_UnsupportedFormat);
   }
   coded.bytesPerPacket = mRow.channelPacketBytes * coded.channelsPerFrame;
   coded.bytesPerFrame = coded.bitsPerChannel = 0;
@@ -44,7 +44,7 @@ Context Encoder::Open(Formats& ioFormats) {
   context->bits_per_raw_sample = coded.formatFlags == kLossless24Bit ? 24 : 0;
   context->bit_rate = mBitRate != 0 ? mBitRate : mRow.channelBitRate * coded.channelsPerFrame;
   context->time_base = {1, context->sample_rate};
-  if (avcodec_open2(context.get(), nullptr, nullptr) < 0) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (avcodec_open2(context.get(), nullptr, nullptr) < 0) Throw(kFormatError_UnsupportedFormat);
   coded.framesPerPacket = context->frame_size;
   ioFormats.cookie = WriteCookie(mRow, *context);
   return context;
@@ -113,7 +113,7 @@ bool Encoder::EncodeFrame() {
   mFrame->nb_samples = static_cast<int>(mFilledFrames);
   const int result = avcodec_send_frame(mContext.get(), mFrame.get());
   mBufferedBytes = mFilledFrames = 0;
-  if (result < 0) throw OSStatus{kCodecError_Unspecified};
+  if (result < 0) Throw(kCodecError_Unspecified);
   return true;
 }
 
@@ -137,7 +137,7 @@ UInt32 Encoder::ProduceOutput(AudioBufferList& ioData, UInt32& ioPackets,
     }
     const auto size = static_cast<UInt32>(mPacket->size);
     if (size > room - output.dataByteSize) {
-      if (ioPackets == 0) throw OSStatus{kCodecError_SmallBuffer};
+      if (ioPackets == 0) Throw(kCodecError_SmallBuffer);
       break;
     }
     std::memcpy(static_cast<UInt8*>(output.data) + output.dataByteSize, mPacket->data, size);

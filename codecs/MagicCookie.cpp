@@ -3,26 +3,26 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "file/mp4/bitstreams/ACMP4BitStreams.h"
-#include "file/mp4/bitstreams/ISOAudioSampleEntry.h"
-#include "file/mp4/bitstreams/MP4ESDStream.h"
+#include "bitstreams/ACMP4BitStreams.h"
+#include "bitstreams/ISOAudioSampleEntry.h"
+#include "bitstreams/MP4ESDStream.h"
 
 namespace {
 
 constexpr OSStatus kBadCookie = kCodecError_BadData;
-constexpr UInt32 kHighEfficiency = FourCC("aach");
-constexpr UInt32 kHighEfficiencyV2 = FourCC("aacp");
+constexpr UInt32 kHighEfficiency = kFormatID_HEAAC;
+constexpr UInt32 kHighEfficiencyV2 = kFormatID_HEAACv2;
 constexpr UInt32 kMostAACChannels = 8;
 
 DecoderConfigDescr ReadESDescriptor(ByteSpan cookie) {
   HvBitStreamReader bits(cookie);
   MP4AudioESDS descriptor;
-  if (ACMP4BitStreams::ParseESDSBitStream(bits, descriptor) != kNoError) throw kBadCookie;
+  if (ACMP4BitStreams::ParseESDSBitStream(bits, descriptor) != kNoError) Throw(kBadCookie);
   return descriptor.decoderConfig;
 }
 
 DecoderConfigDescr ConfigWithoutCookie(const HvStreamBasicDescription& format) {
-  const bool isExtended = format.formatID != FourCC("aac ");
+  const bool isExtended = format.formatID != kFormatID_AAC;
   const UInt32 channels = format.formatID == kHighEfficiencyV2 ? 1 : format.channelsPerFrame;
   DecoderConfigDescr config;
   config.audioObjectType.value = MP4AudioObjectType::kAACLC;
@@ -35,7 +35,7 @@ DecoderConfigDescr ConfigWithoutCookie(const HvStreamBasicDescription& format) {
     config.programConfig.back = {2, {{{true, 1}, {false, 1}}}};
     config.programConfig.lfe = {1, {}};
   }
-  if (channels == 0 || channels > kMostAACChannels || config.samplingFrequency == 0) throw kBadCookie;
+  if (channels == 0 || channels > kMostAACChannels || config.samplingFrequency == 0) Throw(kBadCookie);
   return config;
 }
 
@@ -45,13 +45,13 @@ void ChooseLayers(DecoderConfigDescr& config, UInt32 formatID) {
     config.extensionSamplingFrequency = MP4SampleRate(2 * config.samplingFrequency, true);
   }
   config.syncExtensionType = DecoderConfigDescr::kSBRSyncWord;
-  config.sbrPresentFlag = formatID != FourCC("aac ");
+  config.sbrPresentFlag = formatID != kFormatID_AAC;
   config.psSyncExtensionType = DecoderConfigDescr::kPSSyncWord;
   config.psPresentFlag = formatID == kHighEfficiencyV2;
 }
 
 void DescribeAAC(const DecoderConfigDescr& config, HvStreamBasicDescription& ioFormat) {
-  const bool isExtended = ioFormat.formatID != FourCC("aac ");
+  const bool isExtended = ioFormat.formatID != kFormatID_AAC;
   UInt32 layoutTag = 0;
   UInt32 channels = 0;
   if (ACMP4BitStreams::GetChannelLayoutTagFromDecoderConfig(config, layoutTag) == kNoError) {
@@ -59,7 +59,7 @@ void DescribeAAC(const DecoderConfigDescr& config, HvStreamBasicDescription& ioF
   } else if (config.channelConfiguration == 0) {  // the stream lists its channels, in an order without a name
     channels = ACMP4BitStreams::CalculateChannelConfiguration(config.programConfig);
   }
-  if (channels == 0 || channels > kMostAACChannels) throw kBadCookie;
+  if (channels == 0 || channels > kMostAACChannels) Throw(kBadCookie);
   ioFormat.sampleRate = isExtended ? config.extensionSamplingFrequency : config.samplingFrequency;
   ioFormat.framesPerPacket = ACMP4BitStreams::FramesPerPacketFromDecoderConfig(config, ioFormat.formatID);
   ioFormat.channelsPerFrame = ioFormat.formatID == kHighEfficiencyV2 ? 2 : channels;
@@ -70,7 +70,7 @@ Bytes ReadAACCookie(ByteSpan cookie, HvStreamBasicDescription& ioFormat) {
   ChooseLayers(config, ioFormat.formatID);
   DescribeAAC(config, ioFormat);
   BSBitStream bits;
-  if (MP4ESDStream::writeAudioSpecificConfig(bits, config) != kNoError) throw kBadCookie;
+  if (MP4ESDStream::writeAudioSpecificConfig(bits, config) != kNoError) Throw(kBadCookie);
   return bits.Bytes();
 }
 
@@ -92,14 +92,14 @@ Bytes ReadLosslessCookie(ByteSpan cookie, HvStreamBasicDescription& ioFormat) {
     StoreBig<UInt16>(config + 10, 255);
     StoreBig<UInt32>(config + 20, static_cast<UInt32>(ioFormat.sampleRate));
   } else {
-    if (cookie.size() < VRTQSpecificConfig::kSize) throw kBadCookie;
+    if (cookie.size() < VRTQSpecificConfig::kSize) Throw(kBadCookie);
     std::copy_n(cookie.begin(), VRTQSpecificConfig::kSize, config);
   }
   UInt32 bitRate;
   FillASBDFromVRTQSpecificConfig(ReadVRTQSpecificConfig(config), ioFormat, bitRate);
   if (ioFormat.framesPerPacket == 0 || ioFormat.framesPerPacket > kMaximumPacketFrames ||
       ioFormat.channelsPerFrame == 0 || ioFormat.channelsPerFrame > kMaximumChannels) {
-    throw kBadCookie;
+    Throw(kBadCookie);
   }
   return box;
 }
@@ -117,7 +117,7 @@ void ReadWaveCookie(const CodecRow& row, ByteSpan cookie, HvStreamBasicDescripti
   }
   const UInt32 channels = ioFormat.channelsPerFrame;
   const UInt64 head = UInt64{row.channelHeadBytes} * channels;
-  if (channels == 0 || ioFormat.bytesPerPacket < head) throw kBadCookie;
+  if (channels == 0 || ioFormat.bytesPerPacket < head) Throw(kBadCookie);
   ioFormat.framesPerPacket = static_cast<UInt32>((ioFormat.bytesPerPacket - head) * 2 / channels + row.headFrames);
   ioFormat.bytesPerFrame = 0;
 }
@@ -129,7 +129,7 @@ void CompleteFormat(const CodecRow& row, HvStreamBasicDescription& ioFormat) {
   ioFormat.formatID = row.formatID;
   if (row.channelPacketBytes != 0) ioFormat.bytesPerPacket = row.channelPacketBytes * ioFormat.channelsPerFrame;
   if (ioFormat.framesPerPacket == 0 || row.channelPacketBytes != 0) {
-    const bool isHalf = row.formatID == FourCC(".mp3") && ioFormat.sampleRate != 0 && ioFormat.sampleRate < kLowRates;
+    const bool isHalf = row.formatID == kFormatID_MP3 && ioFormat.sampleRate != 0 && ioFormat.sampleRate < kLowRates;
     ioFormat.framesPerPacket = row.packetFrames / (isHalf ? 2 : 1);
   }
 }
@@ -141,10 +141,10 @@ Bytes ReadCookie(const CodecRow& row, ByteSpan cookie, HvStreamBasicDescription&
   if (row.cookie == CookieForm::kESDescriptor) extra = ReadAACCookie(cookie, ioFormat);
   if (row.cookie == CookieForm::kLosslessConfig) extra = ReadLosslessCookie(cookie, ioFormat);
   if (row.cookie == CookieForm::kWaveFormat) ReadWaveCookie(row, cookie, ioFormat);
-  if (ioFormat.sampleRate >= kSampleRateEnd) throw kBadCookie;
+  if (ioFormat.sampleRate >= kSampleRateEnd) Throw(kBadCookie);
   return extra;
 } catch (const std::domain_error&) {
-  throw kBadCookie;
+  Throw(kBadCookie);
 }
 
 Bytes WriteCookie(const CodecRow& row, const AVCodecContext& encoder) {
@@ -155,13 +155,13 @@ Bytes WriteCookie(const CodecRow& row, const AVCodecContext& encoder) {
   if (row.cookie != CookieForm::kESDescriptor) return {};
 
   DecoderConfigDescr config;
-  if (ACMP4BitStreams::ReadAudioSpecificConfig(extra, config) != kNoError) throw kBadCookie;
+  if (ACMP4BitStreams::ReadAudioSpecificConfig(extra, config) != kNoError) Throw(kBadCookie);
   config.objectTypeIndication = DecoderConfigDescr::kMPEG4Audio;
   config.streamType = DecoderConfigDescr::kAudioStream;
   config.bufferSizeDB = 768 * encoder.ch_layout.nb_channels;  // the most that a packet may take
   config.maxBitrate = config.avgBitrate = static_cast<UInt32>(encoder.bit_rate);
   Bytes cookie;
-  if (MP4ESDStream::writeESDS(config, cookie) != kNoError) throw kBadCookie;
+  if (MP4ESDStream::writeESDS(config, cookie) != kNoError) Throw(kBadCookie);
   return cookie;
 }
 
@@ -178,7 +178,7 @@ std::vector<AudioFormatListItem> ListFormats(const CodecRow& row, ByteSpan cooki
   }
 
   const DecoderConfigDescr config = ReadESDescriptor(cookie);
-  std::vector<UInt32> formatIDs = {FourCC("aac ")};
+  std::vector<UInt32> formatIDs = {kFormatID_AAC};
   if (config.sbrPresentFlag == 1) formatIDs.insert(formatIDs.begin(), kHighEfficiency);
   if (config.sbrPresentFlag == 1 && config.psPresentFlag == 1) formatIDs.insert(formatIDs.begin(), kHighEfficiencyV2);
   std::vector<AudioFormatListItem> items;
@@ -203,7 +203,7 @@ Bytes MakeCookieOfADTSFrame(const CodecRow& row, ByteSpan frame) try {
   UInt32 headerSize = static_cast<UInt32>(frame.size());
   if (ACMP4BitStreams::GetDecoderConfigFromADTSHeaderAndPCE(frame.data(), headerSize, config) != kNoError ||
       headerSize >= frame.size()) {
-    throw kBadCookie;
+    Throw(kBadCookie);
   }
   config.objectTypeIndication = DecoderConfigDescr::kMPEG4Audio;
   config.streamType = DecoderConfigDescr::kAudioStream;
@@ -223,8 +223,8 @@ Bytes MakeCookieOfADTSFrame(const CodecRow& row, ByteSpan frame) try {
     ChooseLayers(config, isV2 ? kHighEfficiencyV2 : kHighEfficiency);
   }
   Bytes cookie;
-  if (MP4ESDStream::writeESDS(config, cookie) != kNoError) throw kBadCookie;
+  if (MP4ESDStream::writeESDS(config, cookie) != kNoError) Throw(kBadCookie);
   return cookie;
 } catch (const std::domain_error&) {
-  throw kBadCookie;
+  Throw(kBadCookie);
 }

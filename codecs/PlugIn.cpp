@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "Codec.h"
+#include "Sonorix/AudioComponent.h"
 #include "utility/Status.h"
 
 namespace {
@@ -143,7 +144,7 @@ Interface* NewCodec(const AudioComponentDescription* description) {
 
 void Register(const CodecRow& row, OSType type) {
   constexpr UInt32 kVersion = 0x10000;
-  const AudioComponentDescription description{type, row.formatID, FourCC("qvrl"), 0, 0};
+  const AudioComponentDescription description{type, row.formatID, kComponentManufacturer_Quorvel, 0, 0};
   const QLStringRef name = QLStringCreateWithUTF8(row.name);
   AudioComponentRegister(&description, name, kVersion, NewCodec);
   QLRelease(name);

@@ -8,6 +8,10 @@
 typedef struct OpaqueAudioComponent* AudioComponent;
 typedef struct OpaqueAudioComponentInstance* AudioComponentInstance;
 
+enum {
+  kComponentManufacturer_Quorvel = 0x7176726C /* 'qvrl': what comes with the system */
+};
+
 /* In a search, a code of 0 stands for any. */
 typedef struct AudioComponentDescription {
   OSType type;

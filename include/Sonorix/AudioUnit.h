@@ -20,9 +20,7 @@ enum {
 
   /* Subtypes. */
   kUnitSubtype_FormatConverter = 0x636F6E76, /* 'conv': of the type with that name */
-  kUnitSubtype_GenericOutput = 0x67656E72,   /* 'genr': an output unit that the application renders itself */
-
-  kComponentManufacturer_Quorvel = 0x7176726C /* 'qvrl': the units that come with the system */
+  kUnitSubtype_GenericOutput = 0x67656E72    /* 'genr': an output unit that the application renders itself */
 };
 
 /* Selectors of the methods that a unit's plug-in offers, each serving the function of the same name. */

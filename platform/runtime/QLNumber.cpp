@@ -4,8 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/Saturate.h"
 #include "platform/runtime/QLObject.h"
-#include "utility/Saturate.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "platform/runtime/QLTextEncoding.h"
 
-#include "utility/ByteOrder.h"
+#include "platform/ByteOrder.h"
 
 namespace {
 

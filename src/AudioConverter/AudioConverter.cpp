@@ -50,7 +50,7 @@ OSStatus ExclusiveCall(AudioConverterRef ref, Body&& body) {
 
 HvStreamBasicDescription CheckedFormat(const AudioStreamBasicDescription& given) {
   HvStreamBasicDescription format = given;
-  if (!IsSane(format)) throw OSStatus{kParameterError};
+  if (!IsSane(format)) Throw(kParameterError);
   if (format.IsPCM() && format.channelsPerFrame == 1) format.formatFlags &= ~kStreamFormat_NonInterleaved;
   return format;
 }

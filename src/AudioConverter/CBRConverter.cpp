@@ -17,13 +17,13 @@ OSStatus ScaleByteCount(void* ioValue, UInt32 packetBytes, UInt32 otherPacketByt
 }  // namespace
 
 const PropertyRow<CBRConverter> CBRConverter::kProperties[] = {
-    {FourCC("cibs"), sizeof(UInt32), &CBRConverter::GetInputSizeForOutputSize},
-    {FourCC("cobs"), sizeof(UInt32), &CBRConverter::GetOutputSizeForInputSize},
-    {FourCC("mibs"), sizeof(UInt32), &CBRConverter::GetInputPacketSize},
-    {FourCC("mobs"), sizeof(UInt32), &CBRConverter::GetOutputPacketSize},
-    {FourCC("xibs"), sizeof(UInt32), &CBRConverter::GetMaximumInputSize},
-    {FourCC("xips"), sizeof(UInt32), &CBRConverter::GetInputPacketSize},
-    {FourCC("xops"), sizeof(UInt32), &CBRConverter::GetOutputPacketSize},
+    {kConverterProperty_InputSizeForOutputSize, sizeof(UInt32), &CBRConverter::GetInputSizeForOutputSize},
+    {kConverterProperty_OutputSizeForInputSize, sizeof(UInt32), &CBRConverter::GetOutputSizeForInputSize},
+    {kConverterProperty_MinimumInputSize, sizeof(UInt32), &CBRConverter::GetInputPacketSize},
+    {kConverterProperty_MinimumOutputSize, sizeof(UInt32), &CBRConverter::GetOutputPacketSize},
+    {kConverterProperty_MaximumInputSize, sizeof(UInt32), &CBRConverter::GetMaximumInputSize},
+    {kConverterProperty_MaximumInputPacketSize, sizeof(UInt32), &CBRConverter::GetInputPacketSize},
+    {kConverterProperty_MaximumOutputPacketSize, sizeof(UInt32), &CBRConverter::GetOutputPacketSize},
 };
 
 OSStatus CBRConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
@@ -66,7 +66,8 @@ OSStatus CBRConverter::RenderOutput(UInt32& ioPackets, const AudioBufferList& ou
 OSStatus BlockCopyConverter::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) {
   const OSStatus status = CBRConverter::GetProperty(propertyID, ioSize, outValue);
   // It would copy single bytes as well.
-  const bool minimum = propertyID == FourCC("mibs") || propertyID == FourCC("mobs");
+  const bool minimum =
+      propertyID == kConverterProperty_MinimumInputSize || propertyID == kConverterProperty_MinimumOutputSize;
   return status == kNoError && minimum ? AnswerProperty(outValue, UInt32{1}) : status;
 }
 

@@ -18,11 +18,24 @@ enum class End { kInput, kOutput };
 
 /// The codec's, whatever it makes of them.
 constexpr UInt32 kCodecProperties[] = {
-    FourCC("acid"), FourCC("acod"), FourCC("aebr"), FourCC("aecl"), FourCC("aesr"), FourCC("ajsr"), FourCC("brat"),
-    FourCC("cdqu"), FourCC("cmgc"), FourCC("dmgc"), FourCC("flst"), FourCC("scdc"), FourCC("vebr"), FourCC("vesr"),
+    kConverterProperty_SourceFormat,
+    kConverterProperty_DestinationFormat,
+    kConverterProperty_ApplicableBitRates,
+    kConverterProperty_AvailableChannelLayouts,
+    kConverterProperty_ApplicableSampleRates,
+    kConverterProperty_EncoderSampleRate,
+    kConverterProperty_BitRate,
+    kConverterProperty_CodecQuality,
+    kConverterProperty_EncoderCookie,
+    kConverterProperty_DecoderCookie,
+    kConverterProperty_FormatList,
+    FourCC("scdc"),
+    kConverterProperty_AvailableBitRates,
+    kConverterProperty_AvailableSampleRates,
 };
 constexpr UInt32 kSampleRateProperties[] = {
-    FourCC("prmm"), FourCC("srca"), FourCC("srci"), FourCC("srcp"), FourCC("srcq"),
+    kConverterProperty_PrimeMethod,       FourCC("srca"), FourCC("srci"), kConverterProperty_SampleRateInitialPhase,
+    kConverterProperty_SampleRateQuality,
 };
 constexpr UInt32 kShortestFormat = offsetof(AudioStreamBasicDescription, reserved);
 
@@ -104,21 +117,25 @@ class ChainProperties {
 };
 
 const PropertyRow<ChainProperties> ChainProperties::kRows[] = {
-    {FourCC("acid"), 0, &Self::GetFormat<End::kInput>, &Self::SetFormat<End::kInput>, &Self::DescribeFormat},
-    {FourCC("acod"), 0, &Self::GetFormat<End::kOutput>, &Self::SetFormat<End::kOutput>, &Self::DescribeFormat},
-    {FourCC("icl "), 0, &Self::GetChannelLayout<End::kInput>, &Self::SetChannelLayout<End::kInput>,
-     &Self::DescribeChannelLayout<End::kInput>},
-    {FourCC("ocl "), 0, &Self::GetChannelLayout<End::kOutput>, &Self::SetChannelLayout<End::kOutput>,
-     &Self::DescribeChannelLayout<End::kOutput>},
-    {FourCC("chmp"), 0, &Self::GetChannelMap, &Self::SetChannelMap, &Self::DescribeChannelMap},
-    {FourCC("acbd"), sizeof(UInt32), &Self::GetBitDepthHint, &Self::SetBitDepthHint, &Self::DescribeBitDepthHint},
-    {FourCC("cibs"), sizeof(UInt32), &Self::GetInputSizeForOutputSize},
-    {FourCC("cobs"), sizeof(UInt32), &Self::GetOutputSizeForInputSize},
-    {FourCC("prim"), sizeof(AudioConverterPrimeInfo), &Self::GetPrimeInfo, nullptr, &Self::DescribePrimeInfo},
-    {FourCC("dbit"), sizeof(UInt32), &Self::GetDitherBitDepth, &Self::SetDitherBitDepth},
-    {FourCC("dith"), sizeof(UInt32), &Self::GetDitherAlgorithm, &Self::SetDitherAlgorithm},
-    {FourCC("dmix"), sizeof(UInt32), &Self::GetDownmix, &Self::SetDownmixEnabled},
-    {FourCC("acps"), sizeof(QLArrayRef), &Self::GetPropertySettings, &Self::SetPropertySettings,
+    {kConverterProperty_SourceFormat, 0, &Self::GetFormat<End::kInput>, &Self::SetFormat<End::kInput>,
+     &Self::DescribeFormat},
+    {kConverterProperty_DestinationFormat, 0, &Self::GetFormat<End::kOutput>, &Self::SetFormat<End::kOutput>,
+     &Self::DescribeFormat},
+    {kConverterProperty_InputChannelLayout, 0, &Self::GetChannelLayout<End::kInput>,
+     &Self::SetChannelLayout<End::kInput>, &Self::DescribeChannelLayout<End::kInput>},
+    {kConverterProperty_OutputChannelLayout, 0, &Self::GetChannelLayout<End::kOutput>,
+     &Self::SetChannelLayout<End::kOutput>, &Self::DescribeChannelLayout<End::kOutput>},
+    {kConverterProperty_ChannelMap, 0, &Self::GetChannelMap, &Self::SetChannelMap, &Self::DescribeChannelMap},
+    {kConverterProperty_BitDepthHint, sizeof(UInt32), &Self::GetBitDepthHint, &Self::SetBitDepthHint,
+     &Self::DescribeBitDepthHint},
+    {kConverterProperty_InputSizeForOutputSize, sizeof(UInt32), &Self::GetInputSizeForOutputSize},
+    {kConverterProperty_OutputSizeForInputSize, sizeof(UInt32), &Self::GetOutputSizeForInputSize},
+    {kConverterProperty_PrimeInfo, sizeof(AudioConverterPrimeInfo), &Self::GetPrimeInfo, nullptr,
+     &Self::DescribePrimeInfo},
+    {kConverterProperty_DitherBitDepth, sizeof(UInt32), &Self::GetDitherBitDepth, &Self::SetDitherBitDepth},
+    {kConverterProperty_DitherAlgorithm, sizeof(UInt32), &Self::GetDitherAlgorithm, &Self::SetDitherAlgorithm},
+    {kConverterProperty_Downmix, sizeof(UInt32), &Self::GetDownmix, &Self::SetDownmixEnabled},
+    {kConverterProperty_Settings, sizeof(QLArrayRef), &Self::GetPropertySettings, &Self::SetPropertySettings,
      &Self::DescribePropertySettings},
     {FourCC("sknk"), sizeof(UInt32), &Self::GetZero, nullptr, &Self::DescribeNothing},
     {FourCC("$ind"), 0, &Self::GetInstrumentationData, nullptr, &Self::DescribeNothing},
@@ -150,16 +167,16 @@ BufferedAudioConverter* ChainProperties::GetPropertyDelegate(UInt32 propertyID) 
   if (steps.empty()) return nullptr;
   if (codec && propertyID >> 24 == '^') return codec;
   switch (propertyID) {
-    case FourCC("mibs"):
-    case FourCC("xibs"):
-    case FourCC("xips"):
+    case kConverterProperty_MinimumInputSize:
+    case kConverterProperty_MaximumInputSize:
+    case kConverterProperty_MaximumInputPacketSize:
       return steps.front().get();
-    case FourCC("mobs"):
-    case FourCC("xops"):
+    case kConverterProperty_MinimumOutputSize:
+    case kConverterProperty_MaximumOutputPacketSize:
       return steps.back().get();
-    case FourCC("chmp"):
-    case FourCC("icl "):
-    case FourCC("ocl "):
+    case kConverterProperty_ChannelMap:
+    case kConverterProperty_InputChannelLayout:
+    case kConverterProperty_OutputChannelLayout:
       return nullptr;
   }
   if (Contains(kSampleRateProperties, propertyID)) return FirstStepWith(propertyID);
@@ -226,7 +243,7 @@ HvAudioChannelLayout ChainProperties::ResolveLayout(End end) {
   if (!otherAnswer) layout = SavedLayout(other);
   ThrowIfError(otherAnswer.value_or(kNoError));
   const UInt32 channels = layout.NumberChannels();
-  if (channels == 0 || channels != FormatOf(end).channelsPerFrame) throw OSStatus{kConverterError_FormatNotSupported};
+  if (channels == 0 || channels != FormatOf(end).channelsPerFrame) Throw(kConverterError_FormatNotSupported);
   return layout;
 }
 
@@ -287,12 +304,14 @@ OSStatus ChainProperties::SetChannelLayout(UInt32 size, const void* value) {
 /// With fewer channels to come they are chosen at the start of the chain, otherwise at its end.
 BufferedAudioConverter* ChainProperties::ReorderStep() const {
   const StreamDescPair& formats = mChain.Formats();
-  return formats.source.channelsPerFrame > formats.destination.channelsPerFrame ? FirstStepWith(FourCC("chmp"))
-                                                                                : LastStepWith(FourCC("chmp"));
+  return formats.source.channelsPerFrame > formats.destination.channelsPerFrame
+             ? FirstStepWith(kConverterProperty_ChannelMap)
+             : LastStepWith(kConverterProperty_ChannelMap);
 }
 
 OSStatus ChainProperties::GetChannelMap(UInt32& ioSize, void* outValue) {
-  if (BufferedAudioConverter* step = ReorderStep()) return step->GetProperty(FourCC("chmp"), ioSize, outValue);
+  if (BufferedAudioConverter* step = ReorderStep())
+    return step->GetProperty(kConverterProperty_ChannelMap, ioSize, outValue);
   if (ioSize != ChannelMapSize()) return kConverterError_BadPropertySize;
   auto* map = static_cast<SInt32*>(outValue);
   std::iota(map, map + ioSize / sizeof(SInt32), 0);
@@ -305,9 +324,10 @@ OSStatus ChainProperties::SetChannelMap(UInt32 size, const void* value) {
 
   std::vector<SInt32> map(mChain.Formats().destination.channelsPerFrame);
   if (BufferedAudioConverter* step = ReorderStep()) {
-    if (const OSStatus status = step->SetProperty(FourCC("chmp"), size, value); status != kNoError) return status;
+    if (const OSStatus status = step->SetProperty(kConverterProperty_ChannelMap, size, value); status != kNoError)
+      return status;
     UInt32 mapSize = ChannelMapSize();
-    const OSStatus status = step->GetProperty(FourCC("chmp"), mapSize, map.data());
+    const OSStatus status = step->GetProperty(kConverterProperty_ChannelMap, mapSize, map.data());
     settings.channelMap = std::move(map);
     return status;
   }
@@ -351,7 +371,7 @@ OSStatus ChainProperties::GetInputSizeForOutputSize(UInt32& ioSize, void* ioValu
   const auto& steps = mChain.AllSteps();
   OSStatus status = kNoError;
   for (auto step = steps.rbegin(); step != steps.rend() && status == kNoError; ++step) {
-    status = (*step)->GetProperty(FourCC("cibs"), ioSize, ioValue);
+    status = (*step)->GetProperty(kConverterProperty_InputSizeForOutputSize, ioSize, ioValue);
   }
   return status;
 }
@@ -360,7 +380,7 @@ OSStatus ChainProperties::GetOutputSizeForInputSize(UInt32& ioSize, void* ioValu
   const auto& steps = mChain.AllSteps();
   OSStatus status = kNoError;
   for (auto step = steps.begin(); step != steps.end() && status == kNoError; ++step) {
-    status = (*step)->GetProperty(FourCC("cobs"), ioSize, ioValue);
+    status = (*step)->GetProperty(kConverterProperty_OutputSizeForInputSize, ioSize, ioValue);
   }
   return status;
 }
@@ -373,7 +393,7 @@ OSStatus ChainProperties::GetPrimeInfo(UInt32&, void* outValue) {
     isKnown = true;
     AudioConverterPrimeInfo info{};
     UInt32 size = sizeof info;
-    if (step->GetProperty(FourCC("prim"), size, &info) != kNoError) continue;
+    if (step->GetProperty(kConverterProperty_PrimeInfo, size, &info) != kNoError) continue;
     sum.leadingFrames += info.leadingFrames;
     sum.trailingFrames += info.trailingFrames;
   }
@@ -388,14 +408,15 @@ OSStatus ChainProperties::DescribePrimeInfo(UInt32& ioSize, bool&) {
 }
 
 OSStatus ChainProperties::GetDitherBitDepth(UInt32& ioSize, void* outValue) {
-  BufferedAudioConverter* ditherer = FirstStepWith(FourCC("dbit"));
-  return ditherer ? ditherer->GetProperty(FourCC("dbit"), ioSize, outValue)
+  BufferedAudioConverter* ditherer = FirstStepWith(kConverterProperty_DitherBitDepth);
+  return ditherer ? ditherer->GetProperty(kConverterProperty_DitherBitDepth, ioSize, outValue)
                   : OSStatus{kConverterError_PropertyNotSupported};
 }
 
 OSStatus ChainProperties::SetDitherBitDepth(UInt32 size, const void* value) {
-  BufferedAudioConverter* ditherer = InMediaServer() ? FirstStepWith(FourCC("dbit")) : nullptr;
-  return ditherer ? ditherer->SetProperty(FourCC("dbit"), size, value) : OSStatus{kConverterError_PropertyNotSupported};
+  BufferedAudioConverter* ditherer = InMediaServer() ? FirstStepWith(kConverterProperty_DitherBitDepth) : nullptr;
+  return ditherer ? ditherer->SetProperty(kConverterProperty_DitherBitDepth, size, value)
+                  : OSStatus{kConverterError_PropertyNotSupported};
 }
 
 OSStatus ChainProperties::GetDitherAlgorithm(UInt32&, void* outValue) {
@@ -489,7 +510,8 @@ OSStatus AudioConverterChain::GetProperty(UInt32 propertyID, UInt32& ioSize, voi
 OSStatus AudioConverterChain::SetProperty(UInt32 propertyID, UInt32 size, const void* value) {
   ChainProperties properties(*this);
   // The formats shape the chain, also when a codec can read them.
-  const bool isFormat = propertyID == FourCC("acid") || propertyID == FourCC("acod");
+  const bool isFormat =
+      propertyID == kConverterProperty_SourceFormat || propertyID == kConverterProperty_DestinationFormat;
   if (BufferedAudioConverter* step = isFormat ? nullptr : properties.GetPropertyDelegate(propertyID)) {
     return step->SetProperty(propertyID, size, value);
   }

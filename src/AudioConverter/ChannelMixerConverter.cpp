@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "AudioConverter/BufferChannel.h"
-#include "platform/vector/Zarn.h"
+#include "kernels/Zarn.h"
 
 namespace {
 

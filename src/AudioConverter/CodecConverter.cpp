@@ -40,7 +40,7 @@ void CodecConverter::Link(AudioConverterChain& chain, BufferedAudioConverter* pr
 }
 
 void CodecConverter::CheckInitialize(const void* cookie, UInt32 cookieSize) {
-  if (!mCodec) throw OSStatus{kConverterError_OperationNotSupported};
+  if (!mCodec) Throw(kConverterError_OperationNotSupported);
   if (Ask<UInt32>(kCodecProperty_IsInitialized) == 0) {
     mFormatsAreKnown = false;
     ThrowIfError(AudioCodecInitialize(mCodec.get(), nullptr, nullptr, cookie, cookieSize));
@@ -56,18 +56,18 @@ void CodecConverter::LearnFormats() {
   mFormats.source = Ask<AudioStreamBasicDescription>(kCodecProperty_CurrentInputFormat);
   mFormats.destination = Ask<AudioStreamBasicDescription>(kCodecProperty_CurrentOutputFormat);
   const HvStreamBasicDescription& samples = IsDecoding() ? Destination() : Source();
-  if (!samples.IsPCM() || samples.bytesPerFrame == 0) throw OSStatus{kConverterError_FormatNotSupported};
+  if (!samples.IsPCM() || samples.bytesPerFrame == 0) Throw(kConverterError_FormatNotSupported);
 
   mTakesAllInput = Ask<UInt32>(kCodecProperty_TakesAllInput, 0) != 0;
   mInputBufferSize = Ask<UInt32>(kCodecProperty_InputBufferSize);
   mMaximumPacketSize = AskMaximumPacketSize();
   mPacketFrames = Ask<UInt32>(kCodecProperty_PacketFrames);
-  if (mPacketFrames == 0) throw OSStatus{kConverterError_Unspecified};
+  if (mPacketFrames == 0) Throw(kConverterError_Unspecified);
   mMinimumPackets = std::max(Ask<UInt32>(kCodecProperty_MinimumOutputPackets, 1), 1u);
 
   const UInt64 packetSize = IsDecoding() ? UInt64{mPacketFrames} * samples.bytesPerFrame : mMaximumPacketSize;
   const UInt64 size = packetSize * mMinimumPackets;
-  if (size == 0 || size > INT32_MAX) throw OSStatus{kConverterError_Unspecified};
+  if (size == 0 || size > INT32_MAX) Throw(kConverterError_Unspecified);
   mStagingSize = static_cast<UInt32>(size);
   mStaging = HvBufferList("staging", Destination());
   mStaging.AllocateBuffers(mStagingSize);

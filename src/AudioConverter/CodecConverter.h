@@ -115,8 +115,8 @@ class CodecConverter final : public CodecStep {
   void TakeOverSampleRate();
   static const PropertyRow<CodecConverter> kProperties[];
 
-  End InputEnd() { return {FourCC("icl "), Source(), mInputLayout, "input"}; }
-  End OutputEnd() { return {FourCC("ocl "), Destination(), mOutputLayout, "output"}; }
+  End InputEnd() { return {kConverterProperty_InputChannelLayout, Source(), mInputLayout, "input"}; }
+  End OutputEnd() { return {kConverterProperty_OutputChannelLayout, Destination(), mOutputLayout, "output"}; }
   OSStatus SetLayout(const End& end, const End& other, const AudioChannelLayout& layout, UInt32 size, UInt32 channels);
   OSStatus GetLayout(const End& end, HvAudioChannelLayout& outLayout);
 

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr UInt32 kLinearPCM = FourCC("lpcm");
+constexpr UInt32 kLinearPCM = kFormatID_LinearPCM;
 constexpr Float64 kLargestRateDifference = 10;  // Hz, between what is asked of an encoder and what it can do
 
 struct CodecConverterFactoryLocker : std::mutex {};  // guards what factories remember of their codecs
@@ -116,7 +116,7 @@ HvStreamBasicDescription ChooseIntermediateFormat(AudioCodec codec, const Wish& 
     const AudioStreamBasicDescription& output = encodes ? wish.coded : offer.format;
     if (AudioCodecInitialize(codec, &input, &output, nullptr, 0) == kNoError) return offer.format;
   }
-  throw OSStatus{kConverterError_FormatNotSupported};
+  Throw(kConverterError_FormatNotSupported);
 }
 
 /// Of the rates that the codec lists the nearest one; the rate itself when it does not say.
@@ -138,7 +138,7 @@ Float64 ChooseNearestSampleRate(AudioCodec codec, Float64 rate, UInt32 listPrope
 void ChooseEncoderSampleRates(AudioCodec codec, HvStreamBasicDescription& ioSamples,
                               HvStreamBasicDescription& ioCoded) {
   if (ioSamples.sampleRate < ioCoded.sampleRate) ioSamples.sampleRate = ioCoded.sampleRate;
-  if (ioSamples.sampleRate == 0) throw OSStatus{kConverterError_FormatNotSupported};
+  if (ioSamples.sampleRate == 0) Throw(kConverterError_FormatNotSupported);
 
   UInt32 inputIsIndependent = 0, size = sizeof inputIsIndependent;
   AudioCodecGetProperty(codec, kCodecProperty_IndependentInputRate, &size, &inputIsIndependent);
@@ -149,7 +149,7 @@ void ChooseEncoderSampleRates(AudioCodec codec, HvStreamBasicDescription& ioSamp
   const Float64 wanted = ioCoded.sampleRate != 0 ? Float64{ioCoded.sampleRate} : Float64{ioSamples.sampleRate};
   const Float64 rate = ChooseNearestSampleRate(codec, wanted, kCodecProperty_AvailableOutputRates);
   if (ioCoded.sampleRate != 0 && std::abs(rate - wanted) > kLargestRateDifference) {
-    throw OSStatus{kConverterError_FormatNotSupported};
+    Throw(kConverterError_FormatNotSupported);
   }
   ioSamples.sampleRate = ioCoded.sampleRate = rate;
 }
@@ -177,7 +177,7 @@ class CodecDecoderFactory final : public CodecConverterFactory {
     wanted.sampleRate = coded.sampleRate;
     settings.codec = TakeCodec(settings);
     const HvStreamBasicDescription samples = ChooseIntermediateFormat(settings.codec.get(), {coded, wanted, 0}, false);
-    if (samples.channelsPerFrame == 0) throw OSStatus{kParameterError};
+    if (samples.channelsPerFrame == 0) Throw(kParameterError);
     if (coded.channelsPerFrame == 0) coded.channelsPerFrame = samples.channelsPerFrame;
 
     auto step = std::make_unique<CodecConverter>(StreamDescPair{coded, samples}, settings);
@@ -203,7 +203,7 @@ class CodecEncoderFactory final : public CodecConverterFactory {
     HvStreamBasicDescription source = formats.source;
     HvStreamBasicDescription coded = formats.destination;
     if (source.channelsPerFrame == 0) {
-      if (coded.channelsPerFrame == 0) throw OSStatus{kParameterError};
+      if (coded.channelsPerFrame == 0) Throw(kParameterError);
       source.SetChannels(coded.channelsPerFrame, source.IsInterleaved());
     }
     settings.codec = TakeCodec(settings);
@@ -224,7 +224,8 @@ class CodecEncoderFactory final : public CodecConverterFactory {
     if (!source.IsEqual(taken, false)) {
       AddPCMSteps({source, taken}, settings, chain);
       // Unless the application has chosen a quality. Without a change of rate nobody knows the property.
-      if (settings.complexity == 0) chain.SetProperty(FourCC("srcq"), sizeof kEncodingQuality, &kEncodingQuality);
+      if (settings.complexity == 0)
+        chain.SetProperty(kConverterProperty_SampleRateQuality, sizeof kEncodingQuality, &kEncodingQuality);
     }
     chain.SetSourceFormat(source);
     chain.AddCodec(std::move(step));
@@ -256,7 +257,7 @@ CodecConverterFactory::CodecConverterFactory(UInt32 inputFormatID, UInt32 output
 CodecInstance CodecConverterFactory::OpenCodec() const {
   AudioComponentInstance instance = nullptr;
   ThrowIfError(AudioComponentInstanceNew(mComponent, &instance));
-  if (!instance) throw OSStatus{kConverterError_Unspecified};
+  if (!instance) Throw(kConverterError_Unspecified);
   return CodecInstance(instance);
 }
 

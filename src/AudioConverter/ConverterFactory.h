@@ -28,14 +28,12 @@ class ConverterFactory {
   virtual QLStringRef GetName() { return nullptr; }
   virtual bool IsVBR() { return false; }
 
-  virtual std::vector<AudioValueRange> GetAvailableEncodeBitRates() {
-    throw OSStatus{kConverterError_PropertyNotSupported};
-  }
+  virtual std::vector<AudioValueRange> GetAvailableEncodeBitRates() { Throw(kConverterError_PropertyNotSupported); }
   /// One range from 0 to 0 stands for any rate.
   virtual std::vector<AudioValueRange> GetAvailableEncodeSampleRates() { return {{0, 0}}; }
   /// Layout tags; with the output's channel count when it has one.
   virtual std::vector<UInt32> GetAvailableEncodeChannelLayouts(const AudioStreamBasicDescription& /*output*/) {
-    throw OSStatus{kConverterError_PropertyNotSupported};
+    Throw(kConverterError_PropertyNotSupported);
   }
   /// One count of 0xFFFFFFFF stands for any.
   virtual std::vector<UInt32> GetAvailableEncodeNumberChannels(const AudioStreamBasicDescription& /*output*/) {

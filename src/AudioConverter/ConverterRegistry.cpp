@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr UInt32 kLinearPCM = FourCC("lpcm");
+constexpr UInt32 kLinearPCM = kFormatID_LinearPCM;
 
 }  // namespace
 
@@ -25,7 +25,7 @@ ConverterRegistry::ConverterRegistry() { mFactories.push_back(std::make_unique<P
 std::unique_ptr<AudioConverterChain> ConverterRegistry::CreateConverter(
     const StreamDescPair& formats, std::span<const AudioClassDescription> classes) {
   ConverterFactory* factory = FindFactoryByFormatIDs(formats.source.formatID, formats.destination.formatID, classes);
-  if (!factory) throw OSStatus{kConverterError_FormatNotSupported};
+  if (!factory) Throw(kConverterError_FormatNotSupported);
   auto chain = std::make_unique<AudioConverterChain>(formats, *factory);
   chain->Build();
   return chain;
@@ -93,7 +93,7 @@ ConverterFactory& ConverterRegistry::FindEncoder(UInt32 specifierSize, const voi
     formatID = classes[0].subtype;
   }
   ConverterFactory* factory = formatID != 0 ? FindFactoryByFormatIDs(kLinearPCM, formatID, classes) : nullptr;
-  if (!factory) throw OSStatus{kConverterError_FormatNotSupported};
+  if (!factory) Throw(kConverterError_FormatNotSupported);
   return *factory;
 }
 
@@ -117,7 +117,7 @@ std::vector<UInt32> ConverterRegistry::GetInputFormats() { return GetFormats(kCo
 std::vector<UInt32> ConverterRegistry::GetOutputFormats() { return GetFormats(kComponentType_Encoder); }
 
 std::vector<UInt32> ConverterRegistry::GetFormats(OSType codecType) {
-  std::set<UInt32> formats{kLinearPCM, FourCC("alaw"), FourCC("ulaw")};
+  std::set<UInt32> formats{kLinearPCM, kFormatID_ALaw, kFormatID_MuLaw};
   const AudioComponentDescription any{codecType, 0, 0, 0, 0};
   AudioComponentDescription found;
   for (AudioComponent codec = AudioComponentFindNext(nullptr, &any);

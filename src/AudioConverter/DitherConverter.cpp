@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "AudioConverter/BufferChannel.h"
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 #include "utility/TRandom.h"
 
 namespace {
@@ -110,7 +110,7 @@ void DitherConverter::PrintConverter(FILE* file, const char* indent) const {
 }
 
 const PropertyRow<DitherConverter> DitherConverter::kProperties[] = {
-    {FourCC("dbit"), sizeof(UInt32), &DitherConverter::GetBitDepth, &DitherConverter::SetBitDepth},
+    {kConverterProperty_DitherBitDepth, sizeof(UInt32), &DitherConverter::GetBitDepth, &DitherConverter::SetBitDepth},
 };
 
 OSStatus DitherConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {

@@ -8,6 +8,7 @@
 
 #include "AudioConverter/AudioConverterChain.h"
 #include "AudioConverter/PCMConverterFactory.h"
+#include "Sonorix/AudioComponent.h"
 
 namespace {
 
@@ -84,20 +85,20 @@ void NonlinearPCMConverter::ConvertBufferList(UInt32 frames, const AudioBufferLi
 
 NonlinearPCMConverterFactory::NonlinearPCMConverterFactory(UInt32 inputFormatID, UInt32 outputFormatID)
     : ConverterFactory(inputFormatID, outputFormatID,
-                       inputFormatID == FourCC("lpcm")
-                           ? AudioClassDescription{FourCC("nlen"), outputFormatID, FourCC("qvrl")}
-                           : AudioClassDescription{FourCC("nlde"), inputFormatID, FourCC("qvrl")}) {}
+                       inputFormatID == kFormatID_LinearPCM
+                           ? AudioClassDescription{FourCC("nlen"), outputFormatID, kComponentManufacturer_Quorvel}
+                           : AudioClassDescription{FourCC("nlde"), inputFormatID, kComponentManufacturer_Quorvel}) {}
 
 void NonlinearPCMConverterFactory::BuildConverterChain(const StreamDescPair& formats, ChainBuildSettings& settings,
                                                        AudioConverterChain& chain) {
   HvStreamBasicDescription destination = formats.destination;
   if (destination.sampleRate == 0) destination.sampleRate = formats.source.sampleRate;
-  const bool encodes = InputFormatID() == FourCC("lpcm");
+  const bool encodes = InputFormatID() == kFormatID_LinearPCM;
   const HvStreamBasicDescription& coded = encodes ? destination : formats.source;
   const HvStreamBasicDescription bytes = WithSamples(coded, coded.formatID, coded.formatFlags, sizeof(UInt8));
   const HvStreamBasicDescription samples =
-      WithSamples(coded, FourCC("lpcm"), kStreamFormat_SignedInteger | kStreamFormat_Packed, sizeof(SInt16));
-  const bool isALaw = coded.formatID == FourCC("alaw");
+      WithSamples(coded, kFormatID_LinearPCM, kStreamFormat_SignedInteger | kStreamFormat_Packed, sizeof(SInt16));
+  const bool isALaw = coded.formatID == kFormatID_ALaw;
 
   if (encodes) {
     AddPCMSteps({formats.source, samples}, settings, chain);

@@ -24,7 +24,7 @@ class NonlinearPCMConverterFactory : public ConverterFactory {
   /// One of the two is 'lpcm', the other 'alaw' or 'ulaw'.
   NonlinearPCMConverterFactory(UInt32 inputFormatID, UInt32 outputFormatID);
 
-  static bool Handles(UInt32 formatID) { return formatID == FourCC("alaw") || formatID == FourCC("ulaw"); }
+  static bool Handles(UInt32 formatID) { return formatID == kFormatID_ALaw || formatID == kFormatID_MuLaw; }
 
   void BuildConverterChain(const StreamDescPair& formats, ChainBuildSettings& settings,
                            AudioConverterChain& chain) override;

@@ -3,9 +3,9 @@
 #include <cmath>
 #include <initializer_list>
 
-#include "AudioConverter/kernels/PCMKernels.h"
-#include "AudioConverter/kernels/PlainKernels.h"
-#include "AudioConverter/kernels/VectorKernels.h"
+#include "kernels/PCMKernels.h"
+#include "kernels/PlainKernels.h"
+#include "kernels/VectorKernels.h"
 #include "utility/HvBufferList.h"
 
 namespace {

@@ -10,6 +10,7 @@
 #include "AudioConverter/PCMInterleaver.h"
 #include "AudioConverter/Reinterleaver.h"
 #include "AudioConverter/SampleRateConverter.h"
+#include "Sonorix/AudioComponent.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ class PCMChainBuilder {
 
   AudioConverterChain::Steps Build() && {
     if (!IsSampleFormatKnown(mCurrent) || !IsSampleFormatKnown(mGoal)) {
-      throw OSStatus{kConverterError_FormatNotSupported};
+      Throw(kConverterError_FormatNotSupported);
     }
     const bool mixes =
         mSettings.downmix != 0 && NeedsMatching() && !Reinterleaver::StereoDownmixPossible({mCurrent, mGoal});
@@ -111,7 +112,7 @@ class PCMChainBuilder {
     ChangeSampleFormat(working(HvStreamBasicDescription::kFixed824), false);
     const HvStreamBasicDescription destination = working(HvStreamBasicDescription::kInt16);
     auto step = DitherConverter::Create({mCurrent, destination}, mSettings.ditherAlgorithm, bits);
-    if (!step) throw OSStatus{kConverterError_OperationNotSupported};
+    if (!step) Throw(kConverterError_OperationNotSupported);
     mSteps.push_back(std::move(step));
     mCurrent = destination;
   }
@@ -132,7 +133,7 @@ class PCMChainBuilder {
     }
     for (int i = 0; !HaveSameSampleFormat(mCurrent, goal); ++i) {
       const auto blitter = i < kMostFormatSteps ? PCMBlitter_CreateBlitter(mCurrent, goal) : std::nullopt;
-      if (!blitter) throw OSStatus{kConverterError_FormatNotSupported};
+      if (!blitter) Throw(kConverterError_FormatNotSupported);
       Add<PCMConverter>(blitter->destination, blitter->loop);
     }
   }
@@ -148,7 +149,8 @@ class PCMChainBuilder {
 }  // namespace
 
 PCMConverterFactory::PCMConverterFactory()
-    : ConverterFactory(FourCC("lpcm"), FourCC("lpcm"), {FourCC("conv"), FourCC("lpcm"), FourCC("qvrl")}) {}
+    : ConverterFactory(kFormatID_LinearPCM, kFormatID_LinearPCM,
+                       {FourCC("conv"), kFormatID_LinearPCM, kComponentManufacturer_Quorvel}) {}
 
 void PCMConverterFactory::BuildConverterChain(const StreamDescPair& formats, ChainBuildSettings& settings,
                                               AudioConverterChain& chain) {

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "AudioConverter/CBRConverter.h"
-#include "AudioConverter/kernels/VectorKernels.h"
+#include "kernels/VectorKernels.h"
 
 /// Joins two separate channels into interleaved stereo and converts the samples in the same pass.
 class PCMInterleaver : public CBRConverter {

@@ -8,7 +8,7 @@
 /// One property of a converter class and the functions that answer it:
 ///
 ///   const PropertyRow<DitherConverter> DitherConverter::kProperties[] = {
-///       {FourCC("dbit"), sizeof(UInt32), &Self::GetBitDepth, &Self::SetBitDepth},
+///       {kConverterProperty_DitherBitDepth, sizeof(UInt32), &Self::GetBitDepth, &Self::SetBitDepth},
 ///   };
 template <class Class>
 struct PropertyRow {

@@ -5,8 +5,8 @@
 #include <numeric>
 
 #include "AudioConverter/BufferChannel.h"
-#include "AudioConverter/kernels/PlainKernels.h"
 #include "format/FormatInformation.h"
+#include "kernels/PlainKernels.h"
 #include "utility/HvBufferList.h"
 
 namespace {
@@ -38,7 +38,7 @@ Reinterleaver::Reinterleaver(const StreamDescPair& formats)
       mMove = &MoveChannels<UInt64>;
       break;
     default:
-      throw OSStatus{kConverterError_FormatNotSupported};
+      Throw(kConverterError_FormatNotSupported);
   }
 }
 
@@ -134,20 +134,21 @@ void Reinterleaver::ConvertBufferList(UInt32 frames, const AudioBufferList& inpu
 }
 
 OSStatus Reinterleaver::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
-  if (propertyID != FourCC("chmp")) return CBRConverter::GetPropertyInfo(propertyID, outSize, outWritable);
+  if (propertyID != kConverterProperty_ChannelMap)
+    return CBRConverter::GetPropertyInfo(propertyID, outSize, outWritable);
   if (outSize) *outSize = mChannelMap.size() * sizeof(SInt32);
   if (outWritable) *outWritable = true;
   return kNoError;
 }
 
 OSStatus Reinterleaver::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) {
-  if (propertyID != FourCC("chmp")) return CBRConverter::GetProperty(propertyID, ioSize, outValue);
+  if (propertyID != kConverterProperty_ChannelMap) return CBRConverter::GetProperty(propertyID, ioSize, outValue);
   ioSize = std::min<size_t>(ioSize, mChannelMap.size() * sizeof(SInt32));
   std::memcpy(outValue, mChannelMap.data(), ioSize);
   return kNoError;
 }
 
 OSStatus Reinterleaver::SetProperty(UInt32 propertyID, UInt32 size, const void* value) {
-  if (propertyID != FourCC("chmp")) return CBRConverter::SetProperty(propertyID, size, value);
+  if (propertyID != kConverterProperty_ChannelMap) return CBRConverter::SetProperty(propertyID, size, value);
   return SetChannelMap({static_cast<const SInt32*>(value), size / sizeof(SInt32)});
 }

@@ -38,7 +38,7 @@ void CheckRates(Float64 inputRate, Float64 outputRate) {
   const Float64 ratio = inputRate / outputRate;
   if (ratio >= kLowestRatio && ratio <= kHighestRatio) return;
   const bool isInputUsual = inputRate >= kLowestRate && inputRate <= kHighestRate;
-  throw OSStatus{isInputUsual ? kConverterError_OutputRateOutOfRange : kConverterError_InputRateOutOfRange};
+  Throw(isInputUsual ? kConverterError_OutputRateOutOfRange : kConverterError_InputRateOutOfRange);
 }
 
 QLRef Localized(const char* text, const char* table) {
@@ -87,14 +87,14 @@ OSStatus ConvertByteCount(void* ioValue, UInt32 frameBytes, UInt32 otherFrameByt
 }  // namespace
 
 const PropertyRow<SampleRateConverter> SampleRateConverter::kProperties[] = {
-    {FourCC("cibs"), sizeof(UInt32), &Self::GetInputSizeForOutputSize},
-    {FourCC("cobs"), sizeof(UInt32), &Self::GetOutputSizeForInputSize},
-    {FourCC("prim"), sizeof(AudioConverterPrimeInfo), &Self::GetPrimeInfo},
-    {FourCC("prmm"), sizeof(UInt32), &Self::GetPrimeMethod, &Self::SetPrimeMethod},
-    {FourCC("srcp"), sizeof(Float64), &Self::GetInitialPhase, &Self::SetInitialPhase},
-    {FourCC("srcq"), sizeof(UInt32), &Self::GetQuality, &Self::SetQuality},
-    {FourCC("xips"), sizeof(UInt32), &Self::GetInputPacketSize},
-    {FourCC("xops"), sizeof(UInt32), &Self::GetOutputPacketSize},
+    {kConverterProperty_InputSizeForOutputSize, sizeof(UInt32), &Self::GetInputSizeForOutputSize},
+    {kConverterProperty_OutputSizeForInputSize, sizeof(UInt32), &Self::GetOutputSizeForInputSize},
+    {kConverterProperty_PrimeInfo, sizeof(AudioConverterPrimeInfo), &Self::GetPrimeInfo},
+    {kConverterProperty_PrimeMethod, sizeof(UInt32), &Self::GetPrimeMethod, &Self::SetPrimeMethod},
+    {kConverterProperty_SampleRateInitialPhase, sizeof(Float64), &Self::GetInitialPhase, &Self::SetInitialPhase},
+    {kConverterProperty_SampleRateQuality, sizeof(UInt32), &Self::GetQuality, &Self::SetQuality},
+    {kConverterProperty_MaximumInputPacketSize, sizeof(UInt32), &Self::GetInputPacketSize},
+    {kConverterProperty_MaximumOutputPacketSize, sizeof(UInt32), &Self::GetOutputPacketSize},
 };
 
 SampleRateConverter::SampleRateConverter(const StreamDescPair& formats, const ChainBuildSettings& settings)
@@ -251,7 +251,9 @@ OSStatus SampleRateConverter::SetPropertySettings(QLDictionaryRef settings) {
   UInt32 choice;
   if (!ReadCurrentChoice(parameters, 0, choice)) return kParameterError;
   const UInt32 quality = QualityForChoice(choice);
-  if (const OSStatus status = SetProperty(FourCC("srcq"), sizeof quality, &quality); status != kNoError) return status;
+  if (const OSStatus status = SetProperty(kConverterProperty_SampleRateQuality, sizeof quality, &quality);
+      status != kNoError)
+    return status;
   if (!ReadCurrentChoice(parameters, 1, choice)) return kParameterError;
-  return SetProperty(FourCC("prmm"), sizeof choice, &choice);
+  return SetProperty(kConverterProperty_PrimeMethod, sizeof choice, &choice);
 }

@@ -6,7 +6,7 @@
 #include "Quillon/Quillon.h"
 #include "file/AudioFileFormatRegistry.h"
 #include "file/AudioFileObjectHandle.h"
-#include "file/id3/ID3FileTag.h"
+#include "file/ID3FileTag.h"
 
 namespace {
 
@@ -36,7 +36,7 @@ std::vector<UInt8> ReadStart(DataSource& source) { return source.ReadBlock(EndOf
 
 std::string PathOf(QLURLRef url) {
   char path[kPathSize];
-  if (!QLURLGetFileSystemPath(url, path, sizeof path)) throw OSStatus{kFileError_FileNotFound};
+  if (!QLURLGetFileSystemPath(url, path, sizeof path)) Throw(kFileError_FileNotFound);
   return path;
 }
 
@@ -48,7 +48,7 @@ std::string ExtensionOf(QLURLRef url) {
 
 std::unique_ptr<AudioFileObject> NewFileObject(const AudioFileFormat* format) {
   std::unique_ptr<AudioFileObject> file = format ? format->New() : nullptr;
-  if (!file) throw OSStatus{kFileError_UnsupportedFileType};
+  if (!file) Throw(kFileError_UnsupportedFileType);
   return file;
 }
 
@@ -58,7 +58,7 @@ AudioFileID HandOut(std::unique_ptr<AudioFileObject> file) {
 
 /// One channel has nothing to interleave with.
 AudioStreamBasicDescription WithoutIdleFlags(AudioStreamBasicDescription format) {
-  if (format.formatID == FourCC("lpcm") && format.channelsPerFrame == 1) {
+  if (format.formatID == kFormatID_LinearPCM && format.channelsPerFrame == 1) {
     format.formatFlags &= ~kStreamFormat_NonInterleaved;
   }
   return format;
@@ -73,20 +73,20 @@ OSStatus AudioFileOpenURL(QLURLRef url, SInt8 permissions, OSType typeHint, Audi
                        : permissions == kFilePermission_Write   ? O_WRONLY
                                                                 : O_RDONLY;
     const int descriptor = open(PathOf(url).c_str(), access | O_CLOEXEC);
-    if (descriptor < 0) throw OSStatus{kFileError_FileNotFound};
+    if (descriptor < 0) Throw(kFileError_FileNotFound);
     auto source = std::make_unique<UnixFile_DataSource>(descriptor, static_cast<UInt8>(permissions));
 
     std::vector<UInt8> data;
     const OSStatus status = FamilyCall([&] { data = ReadStart(*source); });
     // A folder, perhaps, or a file that was opened only for writing.
-    if (status != kNoError || source->GetSize() == 0) throw OSStatus{kFileError_Unspecified};
+    if (status != kNoError || source->GetSize() == 0) Throw(kFileError_Unspecified);
     std::unique_ptr<AudioFileObject> file =
         NewFileObject(GetAudioFileFormatRegistry().GetFormatForFile(ExtensionOf(url), typeHint, data));
     *outFile = nullptr;
     file->DoOpen(std::make_unique<Cached_DataSource>(std::move(source)), static_cast<UInt8>(permissions));
     const AudioStreamBasicDescription& format = file->DataFormat();
-    if (format.formatID == FourCC("lpcm") && file->GetNumPackets() > file->GetNumBytes() / format.bytesPerPacket) {
-      throw OSStatus{kFileError_InvalidFile};
+    if (format.formatID == kFormatID_LinearPCM && file->GetNumPackets() > file->GetNumBytes() / format.bytesPerPacket) {
+      Throw(kFileError_InvalidFile);
     }
     *outFile = HandOut(std::move(file));
   });
@@ -121,12 +121,12 @@ OSStatus AudioFileCreateWithURL(QLURLRef url, OSType fileType, const AudioStream
     const AudioStreamBasicDescription description = WithoutIdleFlags(*format);
     const std::string path = PathOf(url);
     const bool exists = access(path.c_str(), F_OK) == 0;
-    if (exists && !(flags & kNewFile_EraseExisting)) throw OSStatus{kFileError_FileExists};
+    if (exists && !(flags & kNewFile_EraseExisting)) Throw(kFileError_FileExists);
 
     *outFile = nullptr;
     file->CheckDataFormat(description);
     const int descriptor = open(path.c_str(), O_RDWR | O_CLOEXEC | (exists ? 0 : O_CREAT | O_EXCL), 0644);
-    if (descriptor < 0) throw OSStatus{kFileError_Permissions};
+    if (descriptor < 0) Throw(kFileError_Permissions);
     auto source = std::make_unique<UnixFile_DataSource>(descriptor, kFilePermission_ReadWrite);
     try {
       file->DoInitialize(std::make_unique<Cached_DataSource>(std::move(source)), description, flags);
@@ -173,10 +173,10 @@ OSStatus AudioFileOptimize(AudioFileID ref) {
 OSStatus AudioFileReadBytes(AudioFileID ref, Boolean useCache, SInt64 startByte, UInt32* ioNumberBytes,
                             void* outBuffer) {
   return LockedCall(ref, [&](AudioFileObject& file) {
-    if (!ioNumberBytes) throw OSStatus{kParameterError};
+    if (!ioNumberBytes) Throw(kParameterError);
     const UInt32 wanted = std::exchange(*ioNumberBytes, 0);
     *ioNumberBytes = file.ReadBytes(useCache, startByte, wanted, outBuffer);
-    if (*ioNumberBytes < wanted) throw OSStatus{kFileError_EndOfFile};
+    if (*ioNumberBytes < wanted) Throw(kFileError_EndOfFile);
   });
 }
 
@@ -184,7 +184,7 @@ OSStatus AudioFileWriteBytes(AudioFileID ref, Boolean useCache, SInt64 startByte
                              const void* buffer) {
   if (startByte < 0 || !ioNumberBytes || !buffer || *ioNumberBytes == 0) return kParameterError;
   return LockedCall(ref, [&](AudioFileObject& file) {
-    if (file.DataFormat().bytesPerPacket == 0) throw OSStatus{kFileError_UnsupportedOperation};
+    if (file.DataFormat().bytesPerPacket == 0) Throw(kFileError_UnsupportedOperation);
     file.WriteBytes(useCache, startByte, *ioNumberBytes, buffer);
   });
 }
@@ -216,7 +216,7 @@ OSStatus AudioFileWritePackets(AudioFileID ref, Boolean useCache, UInt32 numberB
                                UInt32* ioNumberPackets, const void* buffer) {
   if (!ioNumberPackets) return kParameterError;
   return LockedCall(ref, [&](AudioFileObject& file) {
-    if (!file.CanWrite()) throw OSStatus{kFileError_Permissions};
+    if (!file.CanWrite()) Throw(kFileError_Permissions);
     file.WritePackets(useCache, numberBytes, packetDescriptions, startPacket, *ioNumberPackets, buffer);
   });
 }
@@ -261,14 +261,14 @@ OSStatus AudioFileGetUserData(AudioFileID ref, UInt32 userDataID, UInt32 index, 
 OSStatus AudioFileSetUserData(AudioFileID ref, UInt32 userDataID, UInt32 index, UInt32 size, const void* data) {
   if (!data && size > 0) return kParameterError;
   return LockedCall(ref, [&](AudioFileObject& file) {
-    if (!file.CanWrite()) throw OSStatus{kFileError_Permissions};
+    if (!file.CanWrite()) Throw(kFileError_Permissions);
     file.SetUserData(userDataID, index, size, data);
   });
 }
 
 OSStatus AudioFileRemoveUserData(AudioFileID ref, UInt32 userDataID, UInt32 index) {
   return LockedCall(ref, [&](AudioFileObject& file) {
-    if (!file.CanWrite()) throw OSStatus{kFileError_Permissions};
+    if (!file.CanWrite()) Throw(kFileError_Permissions);
     file.RemoveUserData(userDataID, index);
   });
 }

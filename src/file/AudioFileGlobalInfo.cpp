@@ -30,7 +30,7 @@ std::span<const std::unique_ptr<AudioFileFormat>> Formats() { return GetAudioFil
 
 const AudioFileFormat& FormatOf(const void* fileType) {
   const AudioFileFormat* format = GetAudioFileFormatRegistry().Get(LoadNative<OSType>(fileType));
-  if (!format) throw OSStatus{kFileError_UnsupportedFileType};
+  if (!format) Throw(kFileError_UnsupportedFileType);
   return *format;
 }
 
@@ -63,7 +63,7 @@ Answer AllTexts(const void*) {
 template <TextList kList>
 Answer TextsOfType(const void* fileType) {
   const std::span texts = FormatOf(fileType).Names().*kList;
-  if (texts.empty()) throw OSStatus{kFileError_UnsupportedProperty};
+  if (texts.empty()) Throw(kFileError_UnsupportedProperty);
   return ArrayOf(texts);
 }
 
@@ -94,7 +94,7 @@ Answer AllKTCCodes(const void*) {
 
 Answer KTCCodesOfType(const void* fileType) {
   const std::span codes = FormatOf(fileType).Names().ktcCodes;
-  if (codes.empty()) throw OSStatus{kFileError_UnsupportedProperty};
+  if (codes.empty()) Throw(kFileError_UnsupportedProperty);
   return ListOf(std::vector(codes.begin(), codes.end()));
 }
 
@@ -109,7 +109,7 @@ Answer FormatIDsOfType(const void* fileType) { return ListOf(FormatOf(fileType).
 Answer DescriptionsOfType(const void* specifier) {
   const auto wanted = LoadNative<AudioFileTypeWithFormat>(specifier);
   const auto descriptions = FormatOf(specifier).GetAvailableStreamDescriptions(wanted.formatID);
-  if (descriptions.empty()) throw OSStatus{kFileError_UnsupportedDataFormat};
+  if (descriptions.empty()) Throw(kFileError_UnsupportedDataFormat);
   return ListOf(descriptions);
 }
 
@@ -173,7 +173,7 @@ OSStatus AudioFileGetGlobalInfo(UInt32 propertyID, UInt32 specifierSize, const v
                                 void* outValue) {
   if (!ioSize || !outValue) return kParameterError;
   return Ask(propertyID, specifierSize, specifier, *ioSize, [&](const GlobalInfo& info, UInt32 room) -> UInt32 {
-    if (info.itemSize == 0 && room != sizeof(QLTypeRef)) throw OSStatus{kFileError_BadPropertySize};
+    if (info.itemSize == 0 && room != sizeof(QLTypeRef)) Throw(kFileError_BadPropertySize);
     Answer answer = info.answer(specifier);
     if (info.itemSize == 0) {
       const QLTypeRef object = answer.object.Release();

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 
@@ -11,7 +11,7 @@ constexpr size_t kMoveBlock = 1 << 20;
 bool IsDataFormatValid(const AudioStreamBasicDescription& format) {
   if (!(format.sampleRate >= 0 && format.sampleRate <= 3'000'000)) return false;
   if (format.channelsPerFrame < 1 || format.channelsPerFrame > 0xFFFFF) return false;
-  if (format.formatID != FourCC("lpcm")) return true;
+  if (format.formatID != kFormatID_LinearPCM) return true;
   const UInt64 bits = UInt64{format.bitsPerChannel} * format.channelsPerFrame;
   return format.bitsPerChannel >= 1 && format.bitsPerChannel <= 64 && format.framesPerPacket == 1 &&
          format.bytesPerPacket != 0 && format.bytesPerFrame == format.bytesPerPacket &&
@@ -21,21 +21,21 @@ bool IsDataFormatValid(const AudioStreamBasicDescription& format) {
 }  // namespace
 
 void AudioFileObject::DoOpen(std::unique_ptr<DataSource> source, UInt8 permissions) {
-  if (!(permissions & kFilePermission_Read)) throw OSStatus{kFileError_Permissions};
+  if (!(permissions & kFilePermission_Read)) Throw(kFileError_Permissions);
   mDataSource = std::move(source);
   mPermissions = permissions;
   OpenFromDataSource();
-  if (!IsDataFormatValid(mDataFormat)) throw OSStatus{kFileError_InvalidFile};
+  if (!IsDataFormatValid(mDataFormat)) Throw(kFileError_InvalidFile);
 }
 
 void AudioFileObject::CheckDataFormat(const AudioStreamBasicDescription& format) {
-  if (!IsDataFormatValid(format) || !IsDataFormatSupported(format)) throw OSStatus{kFileError_UnsupportedDataFormat};
+  if (!IsDataFormatValid(format) || !IsDataFormatSupported(format)) Throw(kFileError_UnsupportedDataFormat);
 }
 
 void AudioFileObject::DoInitialize(std::unique_ptr<DataSource> source, const AudioStreamBasicDescription& format,
                                    UInt32 flags) {
   CheckDataFormat(format);
-  if (!source->CanWrite()) throw OSStatus{kWritePermissionError};
+  if (!source->CanWrite()) Throw(kWritePermissionError);
   mDataSource = std::move(source);
   mPermissions = kFilePermission_ReadWrite;
   mPageAlignAudioData = !(flags & kNewFile_NoPageAlignment);
@@ -50,7 +50,7 @@ void AudioFileObject::DoClose() {
 }
 
 void AudioFileObject::DoOptimize() {
-  if (!CanWrite()) throw OSStatus{kFileError_Permissions};
+  if (!CanWrite()) Throw(kFileError_Permissions);
   UpdateSizeIfNeeded();
   if (!mIsOptimized) Optimize();
 }
@@ -90,7 +90,7 @@ void AudioFileObject::KeepPackets(SInt64 count) {
   if (HasConstantPackets()) {
     SetNumBytes(count * mDataFormat.bytesPerPacket);
   } else {
-    if (!mPacketTable) throw OSStatus{kFileError_UnsupportedOperation};
+    if (!mPacketTable) Throw(kFileError_UnsupportedOperation);
     mPacketTable->Truncate(count);
     SetNumBytes(EndOfPackets());
   }
@@ -125,7 +125,7 @@ void AudioFileObject::MoveData(SInt64 from, SInt64 to, SInt64 size) {
     const std::span block = std::span(buffer).first(count);
     bool isRead = false;
     try {
-      if (mDataSource->ReadBytes(from + offset, block) < block.size()) throw OSStatus{kFileError_Position};
+      if (mDataSource->ReadBytes(from + offset, block) < block.size()) Throw(kFileError_Position);
       isRead = true;
       mDataSource->WriteBytes(to + offset, block);
     } catch (...) {
@@ -167,8 +167,8 @@ UInt32 AudioFileObject::GetBitRate() {
   }
   Float64 frames = static_cast<Float64>(GetNumPackets()) * format.framesPerPacket;
   if (format.framesPerPacket == 0) {
-    if (!mPacketTable) throw OSStatus{kFileError_UnsupportedProperty};
-    if (mPacketTable->size() != GetNumPackets()) throw OSStatus{kFileError_InvalidFile};
+    if (!mPacketTable) Throw(kFileError_UnsupportedProperty);
+    if (mPacketTable->size() != GetNumPackets()) Throw(kFileError_InvalidFile);
     if (!mPacketTable->empty()) {
       const AudioStreamPacketDescriptionExtended last = mPacketTable->back();
       frames = static_cast<Float64>(last.frameOffset + last.variableFramesInPacket);
@@ -206,14 +206,14 @@ namespace {
 
 constexpr AudioFileValueInfo kReference{sizeof(QLTypeRef), false};
 
-[[noreturn]] void HasNoSuchProperty() { throw OSStatus{kFileError_UnsupportedProperty}; }
-[[noreturn]] void HasNoUserData() { throw OSStatus{kFileError_UnsupportedOperation}; }
+[[noreturn]] void HasNoSuchProperty() { Throw(kFileError_UnsupportedProperty); }
+[[noreturn]] void HasNoUserData() { Throw(kFileError_UnsupportedOperation); }
 
 }  // namespace
 
 AudioFileValueInfo AudioFileObject::GetMagicCookieDataSize() { HasNoSuchProperty(); }
 void AudioFileObject::GetMagicCookieData(UInt32&, void*) { HasNoSuchProperty(); }
-void AudioFileObject::SetMagicCookieData(UInt32, const void*) { throw OSStatus{kFileError_InvalidChunk}; }
+void AudioFileObject::SetMagicCookieData(UInt32, const void*) { Throw(kFileError_InvalidChunk); }
 AudioFileValueInfo AudioFileObject::GetChannelLayoutSize() { HasNoSuchProperty(); }
 void AudioFileObject::GetChannelLayout(UInt32&, void*) { HasNoSuchProperty(); }
 void AudioFileObject::SetChannelLayout(UInt32, const void*) { HasNoSuchProperty(); }
@@ -223,7 +223,7 @@ void AudioFileObject::SetMarkerList(UInt32, const void*) { HasNoSuchProperty(); 
 AudioFileValueInfo AudioFileObject::GetRegionListSize() { HasNoSuchProperty(); }
 void AudioFileObject::GetRegionList(UInt32&, void*) { HasNoSuchProperty(); }
 void AudioFileObject::SetRegionList(UInt32, const void*) { HasNoSuchProperty(); }
-void AudioFileObject::SetFormatList(UInt32, const void*) { throw OSStatus{kFileError_UnsupportedOperation}; }
+void AudioFileObject::SetFormatList(UInt32, const void*) { Throw(kFileError_UnsupportedOperation); }
 AudioFileValueInfo AudioFileObject::GetInfoDictionarySize() { return kReference; }
 void AudioFileObject::SetInfoDictionary(const HvQLDictionary&) { HasNoSuchProperty(); }
 AudioFileValueInfo AudioFileObject::GetSoundCheckDictionarySize() { HasNoSuchProperty(); }

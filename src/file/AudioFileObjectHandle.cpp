@@ -23,14 +23,14 @@ void AudioFileObjectHandle::PrintObject(FILE* file) {
 AudioFileLocker::AudioFileLocker(AudioFileID ref) : mGuard(PerProcess<FileGuards>().Of(ref)) {
   const HvMutex::Locker lock(mGuard);
   mHandle = AudioFileObjectHandle::FromRef(ref);
-  if (!mHandle) throw OSStatus{kFileError_NotOpen};
+  if (!mHandle) Throw(kFileError_NotOpen);
   if (mHandle->mIsBusy) {
     ++mHandle->mWaiterCount;
     while (mHandle->mIsBusy && !mHandle->mWillDie) mGuard.Wait();
     --mHandle->mWaiterCount;
     if (mHandle->mWillDie) {
       mGuard.NotifyAll();
-      throw OSStatus{kFileError_NotOpen};
+      Throw(kFileError_NotOpen);
     }
   }
   mHandle->mIsBusy = true;

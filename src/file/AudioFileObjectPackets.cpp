@@ -3,7 +3,7 @@
 #include <ranges>
 
 #include "file/AudioFileObject.h"
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 
@@ -27,7 +27,7 @@ constexpr SInt64 kPacketsForEstimate = 8;
 }  // namespace
 
 UInt32 AudioFileObject::ReadBytes(bool useCache, SInt64 start, UInt32 count, void* buffer) {
-  if (!buffer || start < 0) throw OSStatus{kParameterError};
+  if (!buffer || start < 0) Throw(kParameterError);
   const SInt64 left = std::min(GetNumBytes(), DataSource::kUnknownSize - mDataOffset) - start;
   if (left <= 0) return 0;
   const std::span bytes(static_cast<UInt8*>(buffer), std::min<UInt64>(count, left));
@@ -36,11 +36,11 @@ UInt32 AudioFileObject::ReadBytes(bool useCache, SInt64 start, UInt32 count, voi
 
 void AudioFileObject::WriteBytes(bool useCache, SInt64 start, UInt32& ioCount, const void* buffer) {
   const UInt32 count = std::exchange(ioCount, 0);
-  if (!CanWrite()) throw OSStatus{kFileError_Permissions};
-  if (!buffer) throw OSStatus{kFileError_Unspecified};
-  if (start < 0 || start > DataSource::kUnknownSize - mDataOffset - count) throw OSStatus{kParameterError};
+  if (!CanWrite()) Throw(kFileError_Permissions);
+  if (!buffer) Throw(kFileError_Unspecified);
+  if (start < 0 || start > DataSource::kUnknownSize - mDataOffset - count) Throw(kParameterError);
   CheckFilePosition(start + count);
-  if (start + count > GetNumBytes() && !mIsOptimized) throw OSStatus{kFileError_NotOptimized};
+  if (start + count > GetNumBytes() && !mIsOptimized) Throw(kFileError_NotOptimized);
 
   const SInt64 position = mDataOffset + start;
   try {
@@ -72,12 +72,12 @@ void AudioFileObject::DataWritten(SInt64 end) {
 void AudioFileObject::ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacketDescription* descriptions,
                                   SInt64 start, UInt32& ioPackets, void* buffer) {
   outBytes = 0;
-  if (start < 0 || (!buffer && (HasConstantPackets() || !descriptions))) throw OSStatus{kParameterError};
+  if (start < 0 || (!buffer && (HasConstantPackets() || !descriptions))) Throw(kParameterError);
   if (HasConstantPackets()) return ReadConstantPackets(useCache, outBytes, start, ioPackets, buffer);
 
   const UInt32 wanted = std::exchange(ioPackets, 0);
   ScanForPackets(Advance(start, wanted));
-  if (!mPacketTable) throw OSStatus{kFileError_InvalidFile};
+  if (!mPacketTable) Throw(kFileError_InvalidFile);
   const CompressedPacketTable& table = *mPacketTable;
   const SInt64 end = std::min(Advance(start, wanted), table.size());
   SInt64 packet = start;
@@ -129,7 +129,7 @@ void AudioFileObject::ReadConstantPackets(bool useCache, UInt32& outBytes, SInt6
 void AudioFileObject::ReadPacketData(bool useCache, UInt32& ioBytes, AudioStreamPacketDescription* descriptions,
                                      SInt64 start, UInt32& ioPackets, void* buffer) {
   const UInt32 room = std::exchange(ioBytes, 0);
-  if (start < 0 || (HasConstantPackets() ? !buffer : !descriptions)) throw OSStatus{kParameterError};
+  if (start < 0 || (HasConstantPackets() ? !buffer : !descriptions)) Throw(kParameterError);
   if (HasConstantPackets()) {
     ioPackets = std::min(ioPackets, room / mDataFormat.bytesPerPacket);
     return ReadConstantPackets(useCache, ioBytes, start, ioPackets, buffer);
@@ -137,7 +137,7 @@ void AudioFileObject::ReadPacketData(bool useCache, UInt32& ioBytes, AudioStream
 
   const UInt32 wanted = std::exchange(ioPackets, 0);
   ScanForPackets(Advance(start, buffer ? 1 : wanted));
-  if (!mPacketTable) throw OSStatus{kFileError_InvalidFile};
+  if (!mPacketTable) Throw(kFileError_InvalidFile);
   const CompressedPacketTable& table = *mPacketTable;
   if (start >= table.size()) return;
 
@@ -157,7 +157,7 @@ void AudioFileObject::ReadPacketData(bool useCache, UInt32& ioBytes, AudioStream
     packets = countWithin(start + wanted, count);
   } else {
     packets = countWithin(start + wanted, room);
-    if (packets == 0) throw OSStatus{kParameterError};
+    if (packets == 0) Throw(kParameterError);
     const auto span = static_cast<UInt32>(EndOf(table[start + packets - 1]) - origin);
     packets = countWithin(start + packets, ReadBytes(useCache, origin, span, buffer));
   }
@@ -181,8 +181,8 @@ void AudioFileObject::WritePackets(bool useCache, UInt32 bytes, const AudioStrea
 void AudioFileObject::WriteConstantPackets(bool useCache, SInt64 start, UInt32& ioPackets, const void* buffer) {
   const UInt32 packetSize = mDataFormat.bytesPerPacket;
   const UInt64 bytes = UInt64{std::exchange(ioPackets, 0)} * packetSize;
-  if (start < 0 || start > GetNumPackets()) throw OSStatus{kFileError_InvalidPacket};
-  if (bytes > UINT32_MAX) throw OSStatus{kParameterError};
+  if (start < 0 || start > GetNumPackets()) Throw(kFileError_InvalidPacket);
+  if (bytes > UINT32_MAX) Throw(kParameterError);
   auto count = static_cast<UInt32>(bytes);
   try {
     WriteBytes(useCache, start * packetSize, count, buffer);
@@ -198,17 +198,17 @@ std::span<const AudioStreamPacketDescription> AudioFileObject::CheckNewPackets(
   const std::span packets(descriptions, count);
   if (packets.empty()) return packets;
   ScanForPackets(DataSource::kUnknownSize);
-  if (!descriptions || start != CountListedPackets()) throw OSStatus{kFileError_InvalidPacket};
-  if (!buffer) throw OSStatus{kFileError_Unspecified};
+  if (!descriptions || start != CountListedPackets()) Throw(kFileError_InvalidPacket);
+  if (!buffer) Throw(kFileError_Unspecified);
   SInt64 end = EndOfPackets();
   for (const AudioStreamPacketDescription& packet : packets) {
     if (packet.startOffset < 0 || packet.startOffset > bytes || packet.dataByteSize > bytes - packet.startOffset) {
-      throw OSStatus{kFileError_InvalidPacket};
+      Throw(kFileError_InvalidPacket);
     }
     end += packet.dataByteSize;
   }
   CheckFilePosition(end);
-  if (!mIsOptimized) throw OSStatus{kFileError_NotOptimized};
+  if (!mIsOptimized) Throw(kFileError_NotOptimized);
   return packets;
 }
 
@@ -256,14 +256,14 @@ void AudioFileObject::PacketToFrame(AudioFileFrameTranslation& translation) {
   const SInt64 packet = translation.packet;
   if (mDataFormat.framesPerPacket != 0) {
     if (__builtin_mul_overflow(packet, SInt64{mDataFormat.framesPerPacket}, &translation.frame)) {
-      throw OSStatus{kFileError_InvalidPacket};
+      Throw(kFileError_InvalidPacket);
     }
     return;
   }
-  if (packet < 0) throw OSStatus{kFileError_InvalidPacket};
+  if (packet < 0) Throw(kFileError_InvalidPacket);
   ScanForPackets(Advance(packet, 1));
-  if (!mPacketTable) throw OSStatus{kFileError_InvalidPacket};
-  if (packet >= mPacketTable->size()) throw OSStatus{kFileError_EndOfFile};
+  if (!mPacketTable) Throw(kFileError_InvalidPacket);
+  if (packet >= mPacketTable->size()) Throw(kFileError_EndOfFile);
   translation.frame = (*mPacketTable)[packet].frameOffset;
 }
 
@@ -274,9 +274,9 @@ void AudioFileObject::FrameToPacket(AudioFileFrameTranslation& translation) {
     translation.frameOffsetInPacket = static_cast<UInt32>(frame % mDataFormat.framesPerPacket);
     return;
   }
-  if (CountListedPackets() == 0) throw OSStatus{kFileError_InvalidPacket};
+  if (CountListedPackets() == 0) Throw(kFileError_InvalidPacket);
   const AudioStreamPacketDescriptionExtended last = mPacketTable->back();
-  if (frame < 0 || frame > last.frameOffset + last.variableFramesInPacket) throw OSStatus{kFileError_InvalidPacket};
+  if (frame < 0 || frame > last.frameOffset + last.variableFramesInPacket) Throw(kFileError_InvalidPacket);
   translation.packet = CountWhile(*mPacketTable, 1, mPacketTable->size(),
                                   [&](const auto& packet) { return packet.frameOffset <= frame; });
   translation.frameOffsetInPacket = static_cast<UInt32>(frame - (*mPacketTable)[translation.packet].frameOffset);
@@ -284,7 +284,7 @@ void AudioFileObject::FrameToPacket(AudioFileFrameTranslation& translation) {
 
 Float64 AudioFileObject::EstimatePacketSize() const {
   const SInt64 packets = CountListedPackets();
-  if (packets < kPacketsForEstimate || EndOfPackets() <= 0) throw OSStatus{kFileError_NotEnoughPackets};
+  if (packets < kPacketsForEstimate || EndOfPackets() <= 0) Throw(kFileError_NotEnoughPackets);
   return static_cast<Float64>(EndOfPackets()) / static_cast<Float64>(packets);
 }
 
@@ -293,11 +293,11 @@ void AudioFileObject::PacketToByte(AudioBytePacketTranslation& translation) {
   translation.flags = 0;
   if (HasConstantPackets()) {
     if (__builtin_mul_overflow(packet, SInt64{mDataFormat.bytesPerPacket}, &translation.byte)) {
-      throw OSStatus{kFileError_InvalidPacket};
+      Throw(kFileError_InvalidPacket);
     }
     return;
   }
-  if (!mPacketTable || packet < 0) throw OSStatus{kFileError_InvalidPacket};
+  if (!mPacketTable || packet < 0) Throw(kFileError_InvalidPacket);
   if (packet < mPacketTable->size()) {
     translation.byte = (*mPacketTable)[packet].startOffset;
   } else {
@@ -314,8 +314,8 @@ void AudioFileObject::ByteToPacket(AudioBytePacketTranslation& translation) {
     translation.byteOffsetInPacket = static_cast<UInt32>(byte % mDataFormat.bytesPerPacket);
     return;
   }
-  if (!mPacketTable) throw OSStatus{kFileError_InvalidPacket};
-  if (mPacketTable->empty()) throw OSStatus{kFileError_NotEnoughPackets};
+  if (!mPacketTable) Throw(kFileError_InvalidPacket);
+  if (mPacketTable->empty()) Throw(kFileError_NotEnoughPackets);
   if (byte < EndOfPackets()) {
     translation.packet = CountWhile(*mPacketTable, 1, mPacketTable->size(),
                                     [&](const auto& packet) { return packet.startOffset <= byte; });

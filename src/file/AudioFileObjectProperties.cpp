@@ -49,28 +49,28 @@ const AudioFileProperty* AudioFileObject::FindProperty(UInt32 id) {
 
 AudioFileValueInfo AudioFileObject::GetPropertyInfo(UInt32 id) {
   const AudioFileProperty* property = FindProperty(id);
-  if (!property) throw OSStatus{kFileError_UnsupportedProperty};
+  if (!property) Throw(kFileError_UnsupportedProperty);
   return property->info ? property->info(*this) : AudioFileValueInfo{property->size, property->set != nullptr};
 }
 
 void AudioFileObject::GetProperty(UInt32 id, UInt32& ioSize, void* outValue) {
   const AudioFileProperty* property = FindProperty(id);
-  if (!property || !property->get) throw OSStatus{kFileError_UnsupportedProperty};
-  if (property->size != 0 && ioSize != property->size) throw OSStatus{kFileError_BadPropertySize};
+  if (!property || !property->get) Throw(kFileError_UnsupportedProperty);
+  if (property->size != 0 && ioSize != property->size) Throw(kFileError_BadPropertySize);
   property->get(*this, ioSize, outValue);
 }
 
 void AudioFileObject::SetProperty(UInt32 id, UInt32 size, const void* value) {
   const AudioFileProperty* property = FindProperty(id);
-  if (!CanWrite() && !(property && property->settableWhenReadOnly)) throw OSStatus{kFileError_Permissions};
-  if (!property || !property->set) throw OSStatus{kFileError_UnsupportedProperty};
-  if (property->size != 0 && size != property->size) throw OSStatus{kFileError_BadPropertySize};
+  if (!CanWrite() && !(property && property->settableWhenReadOnly)) Throw(kFileError_Permissions);
+  if (!property || !property->set) Throw(kFileError_UnsupportedProperty);
+  if (property->size != 0 && size != property->size) Throw(kFileError_BadPropertySize);
   property->set(*this, size, value);
 }
 
 void AudioFileObject::LowerNumBytes(SInt64 count) {
-  if (count < 0) throw OSStatus{kParameterError};
-  if (count > GetNumBytes()) throw OSStatus{kFileError_UnsupportedOperation};
+  if (count < 0) Throw(kParameterError);
+  if (count > GetNumBytes()) Throw(kFileError_UnsupportedOperation);
   if (count == GetNumBytes()) return;
   // The headers must be right for the file as it is before anything is cut off it.
   UpdateSizeIfNeeded();
@@ -86,8 +86,8 @@ void AudioFileObject::LowerNumBytes(SInt64 count) {
 }
 
 void AudioFileObject::LowerNumPackets(SInt64 count) {
-  if (count < 0) throw OSStatus{kParameterError};
-  if (count > GetNumPackets()) throw OSStatus{kFileError_UnsupportedOperation};
+  if (count < 0) Throw(kParameterError);
+  if (count > GetNumPackets()) Throw(kFileError_UnsupportedOperation);
   if (count == GetNumPackets()) return;
   UpdateSizeIfNeeded();
   KeepPackets(count);
@@ -97,16 +97,16 @@ void AudioFileObject::LowerNumPackets(SInt64 count) {
 SInt32 AudioFileObject::GetSourceBitDepthOrBits() {
   const std::optional<SInt32> depth = GetSourceBitDepth();
   if (depth.value_or(0) != 0) return *depth;
-  if (mDataFormat.formatID == FourCC("lpcm")) {
+  if (mDataFormat.formatID == kFormatID_LinearPCM) {
     const auto bits = static_cast<SInt32>(mDataFormat.bitsPerChannel);
     return mDataFormat.formatFlags & kStreamFormat_Float ? -bits : bits;
   }
-  if (!depth) throw OSStatus{kFileError_UnsupportedProperty};
+  if (!depth) Throw(kFileError_UnsupportedProperty);
   return 0;
 }
 
 void AudioFileObject::GetWholeChannelLayout(UInt32& ioSize, void* outLayout) {
-  if (ioSize != GetChannelLayoutSize().size) throw OSStatus{kFileError_BadPropertySize};
+  if (ioSize != GetChannelLayoutSize().size) Throw(kFileError_BadPropertySize);
   GetChannelLayout(ioSize, outLayout);
 }
 
@@ -116,7 +116,7 @@ void AudioFileObject::GetClearedRegionList(UInt32& ioSize, void* outList) {
 }
 
 void AudioFileObject::GetLyricsString(UInt32& ioSize, void* outString) {
-  if (ioSize < sizeof(QLStringRef)) throw OSStatus{kFileError_BadPropertySize};
+  if (ioSize < sizeof(QLStringRef)) Throw(kFileError_BadPropertySize);
   ioSize = sizeof(QLStringRef);
   const QLStringRef lyrics = GetLyrics().Release();
   std::memcpy(outString, &lyrics, sizeof lyrics);

@@ -45,14 +45,14 @@ const AudioFileProperty* FindFileProperty(const AudioFileProperty (&properties)[
 /// Answers with a record. The caller may have more room than it takes.
 template <class Record>
 void GiveRecord(const Record& record, UInt32& ioSize, void* outRecord) {
-  if (ioSize < sizeof record) throw OSStatus{kFileError_BadPropertySize};
+  if (ioSize < sizeof record) Throw(kFileError_BadPropertySize);
   ioSize = sizeof record;
   std::memcpy(outRecord, &record, sizeof record);
 }
 
 /// The same for bytes.
 inline void GiveBytes(ByteSpan bytes, UInt32& ioSize, void* outBytes) {
-  if (ioSize < bytes.size()) throw OSStatus{kFileError_BadPropertySize};
+  if (ioSize < bytes.size()) Throw(kFileError_BadPropertySize);
   ioSize = static_cast<UInt32>(bytes.size());
   std::copy(bytes.begin(), bytes.end(), static_cast<UInt8*>(outBytes));
 }
@@ -61,7 +61,7 @@ inline void GiveBytes(ByteSpan bytes, UInt32& ioSize, void* outBytes) {
 template <class Record>
 void GiveRecords(const std::vector<Record>& records, UInt32& ioSize, void* outRecords) {
   const size_t count = std::min(records.size(), ioSize / sizeof(Record));
-  if (count == 0) throw OSStatus{kFileError_BadPropertySize};
+  if (count == 0) Throw(kFileError_BadPropertySize);
   ioSize = static_cast<UInt32>(count * sizeof(Record));
   std::memcpy(outRecords, records.data(), ioSize);
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "utility/ByteOrder.h"
+#include "platform/ByteOrder.h"
 #include "utility/Status.h"
 
 namespace {
@@ -67,7 +67,7 @@ void CompressedPacketTable::Compress(PacketBase& group) {
 }
 
 AudioStreamPacketDescriptionExtended CompressedPacketTable::operator[](SInt64 index) const {
-  if (index < 0 || index >= mPacketCount) throw OSStatus{-1};
+  if (index < 0 || index >= mPacketCount) Throw(-1);
   const PacketBase& group = mGroups[index / kGroupSize];
   const SInt64 slot = index % kGroupSize;
   if (group.positionWidth == 0) return PacketsIn(group.block.get())[slot];

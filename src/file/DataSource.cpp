@@ -30,7 +30,7 @@ UInt32 CallbackCount(size_t count) { return static_cast<UInt32>(std::min<size_t>
 }  // namespace
 
 size_t DataSource::ReadBytes(SInt64 position, std::span<UInt8> buffer, bool useCache) {
-  if (position < 0) throw OSStatus{kFileError_Position};
+  if (position < 0) Throw(kFileError_Position);
   const size_t count = buffer.empty() ? 0 : Read(position, buffer, useCache);
   mPosition = position + static_cast<SInt64>(count);
   return count;
@@ -58,11 +58,11 @@ std::vector<UInt8> DataSource::ReadBlock(SInt64 position, UInt64 size) {
 }
 
 void DataSource::WriteBytes(SInt64 position, ByteSpan bytes, bool useCache) {
-  if (position < 0) throw OSStatus{kFileError_Position};
+  if (position < 0) Throw(kFileError_Position);
   mPosition = position;
   while (!bytes.empty()) {
     const size_t count = Write(mPosition, bytes, useCache);
-    if (count == 0) throw OSStatus{kFileError_Position};
+    if (count == 0) Throw(kFileError_Position);
     mPosition += static_cast<SInt64>(count);
     bytes = bytes.subspan(count);
   }
@@ -72,12 +72,12 @@ UnixFile_DataSource::~UnixFile_DataSource() { close(mDescriptor); }
 
 SInt64 UnixFile_DataSource::GetSize() {
   struct stat status;
-  if (fstat(mDescriptor, &status) != 0) throw OSStatus{kFileError_FileNotFound};
+  if (fstat(mDescriptor, &status) != 0) Throw(kFileError_FileNotFound);
   return status.st_size;
 }
 
 void UnixFile_DataSource::SetSize(SInt64 size) {
-  if (Uninterrupted([&] { return ftruncate(mDescriptor, size); }) != 0) throw OSStatus{kFileError_Permissions};
+  if (Uninterrupted([&] { return ftruncate(mDescriptor, size); }) != 0) Throw(kFileError_Permissions);
 }
 
 void UnixFile_DataSource::TellCaching(bool useCache) {
@@ -93,7 +93,7 @@ size_t UnixFile_DataSource::Read(SInt64 position, std::span<UInt8> buffer, bool 
     const ssize_t count = Uninterrupted([&] {
       return pread(mDescriptor, buffer.data() + total, buffer.size() - total, position + static_cast<SInt64>(total));
     });
-    if (count < 0) throw OSStatus{kFileError_Position};
+    if (count < 0) Throw(kFileError_Position);
     if (count == 0) break;
     total += static_cast<size_t>(count);
   }
@@ -111,12 +111,12 @@ SInt64 Seekable_DataSource::GetSize() {
 }
 
 void Seekable_DataSource::SetSize(SInt64 size) {
-  if (!mCallbacks.setSize) throw OSStatus{kFileError_UnsupportedOperation};
+  if (!mCallbacks.setSize) Throw(kFileError_UnsupportedOperation);
   ThrowIfError(mCallbacks.setSize(mCallbacks.clientData, size));
 }
 
 size_t Seekable_DataSource::Read(SInt64 position, std::span<UInt8> buffer, bool) {
-  if (!mCallbacks.read) throw OSStatus{kFileError_UnsupportedOperation};
+  if (!mCallbacks.read) Throw(kFileError_UnsupportedOperation);
   const SInt64 left = GetSize() - position;
   if (left <= 0) return 0;
   buffer = buffer.first(std::min<UInt64>(buffer.size(), left));
@@ -137,17 +137,17 @@ size_t Seekable_DataSource::Read(SInt64 position, std::span<UInt8> buffer, bool)
 }
 
 size_t Seekable_DataSource::Write(SInt64 position, ByteSpan bytes, bool) {
-  if (!mCallbacks.write) throw OSStatus{kFileError_UnsupportedOperation};
+  if (!mCallbacks.write) Throw(kFileError_UnsupportedOperation);
   const UInt32 request = CallbackCount(bytes.size());
   UInt32 count = request;  // an application that wrote all need not say so
   ThrowIfError(mCallbacks.write(mCallbacks.clientData, position, request, bytes.data(), &count));
   return std::min(count, request);
 }
 
-void Buffer_DataSource::SetSize(SInt64) { throw OSStatus{kFileError_Permissions}; }
+void Buffer_DataSource::SetSize(SInt64) { Throw(kFileError_Permissions); }
 
 size_t Buffer_DataSource::Read(SInt64 position, std::span<UInt8> buffer, bool) {
-  if (position < mStart) throw OSStatus{kFileError_Position};
+  if (position < mStart) Throw(kFileError_Position);
   const UInt64 offset = position - mStart;
   if (offset >= mBytes.size()) return 0;
   const size_t count = std::min(buffer.size(), mBytes.size() - offset);
@@ -155,7 +155,7 @@ size_t Buffer_DataSource::Read(SInt64 position, std::span<UInt8> buffer, bool) {
   return count;
 }
 
-size_t Buffer_DataSource::Write(SInt64, ByteSpan, bool) { throw OSStatus{kFileError_Permissions}; }
+size_t Buffer_DataSource::Write(SInt64, ByteSpan, bool) { Throw(kFileError_Permissions); }
 
 Cached_DataSource::Cached_DataSource(std::unique_ptr<DataSource> source) : mSource(std::move(source)) {}
 

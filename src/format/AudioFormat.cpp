@@ -2,8 +2,7 @@
 
 #include "AudioConverter/ConverterRegistry.h"
 #include "Quillon/QLString.h"
-#include "file/id3/ID3TagBase.h"
-#include "file/mp4/bitstreams/ISOAudioSampleEntry.h"
+#include "bitstreams/ISOAudioSampleEntry.h"
 #include "format/ChannelLayouts.h"
 #include "format/ChannelMixing.h"
 #include "format/ChannelNames.h"
@@ -13,6 +12,7 @@
 #include "format/ID3Dictionary.h"
 #include "format/PackedCodecHeader.h"
 #include "format/StreamHeaders.h"
+#include "id3/ID3TagBase.h"
 
 namespace {
 
@@ -76,12 +76,12 @@ void FormatListItems(const FormatSpecifier& specifier, FormatAnswer& answer) {
   const bool namesCodec = specifier.size >= sizeof question;
 
   const size_t room = answer.IsTrial() ? SIZE_MAX : answer.Room() / sizeof(AudioFormatListItem);
-  if (room == 0) throw OSStatus{kFormatError_BadPropertySize};
+  if (room == 0) Throw(kFormatError_BadPropertySize);
   AudioFormatList items;
   for (const AudioFormatList& list : kLists(question.info, namesCodec ? &question.codec : nullptr)) {
     const size_t left = room - items.size();
     if (left == 0) break;
-    if (list.size() > left && room > 1 && !kMayCut) throw OSStatus{kFormatError_BadPropertySize};
+    if (list.size() > left && room > 1 && !kMayCut) Throw(kFormatError_BadPropertySize);
     items.insert(items.end(), list.begin(), list.begin() + std::min(list.size(), left));
   }
   answer.Write(items);
@@ -94,7 +94,7 @@ void FirstPlayableFormat(const FormatSpecifier& specifier, FormatAnswer& answer)
   const UInt32 index = AudioFormatProperty_FirstPlayableFormatFromList(
       {static_cast<const AudioFormatListItem*>(specifier.data), specifier.size / sizeof(AudioFormatListItem)});
   answer.Write(index);
-  if (index == kNoPlayableFormat) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (index == kNoPlayableFormat) Throw(kFormatError_UnsupportedFormat);
 }
 
 /// The description to complete is in the caller's buffer.
@@ -137,13 +137,13 @@ void TagsForNumberOfChannels(const FormatSpecifier& specifier, FormatAnswer& ans
 
 UInt32 BitmapForTag(UInt32 tag) {
   const UInt32 bitmap = AudioFormatProperty_BitmapForLayoutTag(tag);
-  if (bitmap == 0) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (bitmap == 0) Throw(kFormatError_UnsupportedFormat);
   return bitmap;
 }
 
 UInt32 TagForLayout(const AudioChannelLayout& layout) {
   const UInt32 tag = AudioFormatProperty_TagForChannelLayout(layout);
-  if (tag == kChannelLayoutTag_UseDescriptions) throw OSStatus{kFormatError_UnknownFormat};
+  if (tag == kChannelLayoutTag_UseDescriptions) Throw(kFormatError_UnknownFormat);
   return tag;
 }
 
@@ -163,8 +163,8 @@ std::vector<UInt8> LayoutForBitmap(UInt32 bitmap) {
 }
 
 std::vector<UInt8> LayoutForTag(UInt32 tag) {
-  if (tag == kChannelLayoutTag_UseBitmap) throw OSStatus{kFormatError_UnsupportedFormat};
-  if (tag == kChannelLayoutTag_UseDescriptions) throw OSStatus{kFormatError_UnknownFormat};
+  if (tag == kChannelLayoutTag_UseBitmap) Throw(kFormatError_UnsupportedFormat);
+  if (tag == kChannelLayoutTag_UseDescriptions) Throw(kFormatError_UnknownFormat);
   return DescribedLayout(tag, {tag, 0, 0, {}});
 }
 
@@ -187,7 +187,7 @@ struct LayoutPair {
 };
 
 UInt64 ChannelsOf(const AudioChannelLayout* layout) {
-  if (!layout) throw kParameterError;
+  if (!layout) Throw(kParameterError);
   return AudioFormatProperty_NumberOfChannelsForLayout(*layout);
 }
 
@@ -272,67 +272,68 @@ void ValueFromPackedHeader(const FormatSpecifier& specifier, FormatAnswer& answe
 }
 
 constexpr FormatProperty kProperties[] = {
-    {FourCC("acif"), FormatIDs<&ConverterRegistry::GetInputFormats>},
-    {FourCC("acof"), FormatIDs<&ConverterRegistry::GetOutputFormats>},
-    {FourCC("avde"), Codecs<&ConverterRegistry::GetDecoders>},
-    {FourCC("aven"), Codecs<&ConverterRegistry::GetEncoders>},
-    {FourCC("aesr"), EncoderRanges<&ConverterFactory::GetAvailableEncodeSampleRates>},
-    {FourCC("aebr"), EncoderRanges<&ConverterFactory::GetAvailableEncodeBitRates>},
-    {FourCC("avnc"), EncoderValues<&ConverterFactory::GetAvailableEncodeNumberChannels>},
-    {FourCC("aecl"), EncoderValues<&ConverterFactory::GetAvailableEncodeChannelLayouts>},
+    {kFormatProperty_DecodableFormats, FormatIDs<&ConverterRegistry::GetInputFormats>},
+    {kFormatProperty_EncodableFormats, FormatIDs<&ConverterRegistry::GetOutputFormats>},
+    {kFormatProperty_Decoders, Codecs<&ConverterRegistry::GetDecoders>},
+    {kFormatProperty_Encoders, Codecs<&ConverterRegistry::GetEncoders>},
+    {kFormatProperty_EncodeSampleRates, EncoderRanges<&ConverterFactory::GetAvailableEncodeSampleRates>},
+    {kFormatProperty_EncodeBitRates, EncoderRanges<&ConverterFactory::GetAvailableEncodeBitRates>},
+    {kFormatProperty_EncodeNumberChannels, EncoderValues<&ConverterFactory::GetAvailableEncodeNumberChannels>},
+    {kFormatProperty_EncodeChannelLayouts, EncoderValues<&ConverterFactory::GetAvailableEncodeChannelLayouts>},
 
-    {FourCC("flst"), FormatListItems<FormatListsOfCodecs, false>},
-    {FourCC("ofls"), FormatListItems<OutputFormatListsOfCodecs, true>},
-    {FourCC("fpfl"), FirstPlayableFormat, SizeOf<UInt32>},
-    {FourCC("fmti"), FormatInfo, SizeOf<AudioStreamBasicDescription>},
-    {FourCC("fvbr"), FormatIsVBR, SizeOf<UInt32>},
+    {kFormatProperty_FormatList, FormatListItems<FormatListsOfCodecs, false>},
+    {kFormatProperty_OutputFormatList, FormatListItems<OutputFormatListsOfCodecs, true>},
+    {kFormatProperty_FirstPlayableFormat, FirstPlayableFormat, SizeOf<UInt32>},
+    {kFormatProperty_FormatInfo, FormatInfo, SizeOf<AudioStreamBasicDescription>},
+    {kFormatProperty_FormatIsVBR, FormatIsVBR, SizeOf<UInt32>},
     {FourCC("fexf"), FormatIsVBR, SizeOf<UInt32>},
-    {FourCC("cryp"), FormatIsEncrypted, SizeOf<UInt32>},
-    Name<AudioFormatProperty_FormatName>(FourCC("fnam")),
+    {kFormatProperty_FormatIsEncrypted, FormatIsEncrypted, SizeOf<UInt32>},
+    Name<AudioFormatProperty_FormatName>(kFormatProperty_FormatName),
 
-    ExactFormatValue<AudioFormatProperty_NumberOfChannelsForLayout>(FourCC("nchm")),
-    {FourCC("vacl"), ValidateLayout, SizeOfNothing},
-    {FourCC("tagc"), TagsForNumberOfChannels},
-    ExactFormatValue<BitmapForTag>(FourCC("bmtg")),
-    FormatValues<LayoutForBitmap>(FourCC("cmpb")),
-    {FourCC("cmpl"), FormatFunction<LayoutForTag>::Answer, SizeOfLayoutForTag},
-    ExactFormatValue<TagForLayout>(FourCC("cmpt")),
-    Name<AudioFormatProperty_ChannelLayoutName>(FourCC("lonm")),
-    Name<AudioFormatProperty_ChannelLayoutSimpleName>(FourCC("lsnm")),
-    Name<AudioFormatProperty_ChannelName>(FourCC("cnam")),
-    Name<ShortNameOfChannel>(FourCC("csnm")),
+    ExactFormatValue<AudioFormatProperty_NumberOfChannelsForLayout>(kFormatProperty_NumberOfChannels),
+    {kFormatProperty_ValidateChannelLayout, ValidateLayout, SizeOfNothing},
+    {kFormatProperty_TagsForNumberOfChannels, TagsForNumberOfChannels},
+    ExactFormatValue<BitmapForTag>(kFormatProperty_BitmapForTag),
+    FormatValues<LayoutForBitmap>(kFormatProperty_ChannelLayoutForBitmap),
+    {kFormatProperty_ChannelLayoutForTag, FormatFunction<LayoutForTag>::Answer, SizeOfLayoutForTag},
+    ExactFormatValue<TagForLayout>(kFormatProperty_TagForChannelLayout),
+    Name<AudioFormatProperty_ChannelLayoutName>(kFormatProperty_ChannelLayoutName),
+    Name<AudioFormatProperty_ChannelLayoutSimpleName>(kFormatProperty_ChannelLayoutSimpleName),
+    Name<AudioFormatProperty_ChannelName>(kFormatProperty_ChannelName),
+    Name<ShortNameOfChannel>(kFormatProperty_ChannelShortName),
 
-    {FourCC("chmp"), ChannelMap},
-    {FourCC("mmap"), MatrixMixMap},
-    {FourCC("panm"), PanningMatrix},
-    {FourCC("balf"), BalanceFade},
+    {kFormatProperty_ChannelMap, ChannelMap},
+    {kFormatProperty_MatrixMixMap, MatrixMixMap},
+    {kFormatProperty_PanningMatrix, PanningMatrix},
+    {kFormatProperty_BalanceFade, BalanceFade},
 
-    ExactFormatValue<AudioFormatProperty_ASBDFromESDS>(FourCC("essd")),
-    ExactFormatValue<AudioFormatProperty_ASBDFromESD>(FourCC("edsd")),
-    {FourCC("escl"), FormatFunction<AudioFormatProperty_ChannelLayoutFromESDS>::AnswerExactly},
-    {FourCC("edcl"), FormatFunction<AudioFormatProperty_ChannelLayoutFromESD>::AnswerExactly},
-    FormatValues<AudioFormatProperty_ESDSFromESD>(FourCC("esde")),
-    FormatValues<AudioFormatProperty_ESDFromESDS>(FourCC("eesd")),
-    {FourCC("admp"), FormatFunction<AudioFormatProperty_ASBDFromMPEGPacket>::AnswerExactly, nullptr},
-    FormatValue<AudioFormatProperty_FormatIDFromISOAudioSampleEntry>(FourCC("isfi")),
-    {FourCC("ismc"), MagicCookieFromSampleEntry},
-    FormatValue<ID3TagSize>(FourCC("id3s")),
-    {FourCC("id3d"), ID3TagDictionary, SizeOf<QLDictionaryRef>},
+    ExactFormatValue<AudioFormatProperty_ASBDFromESDS>(kFormatProperty_FormatFromESDescriptor),
+    ExactFormatValue<AudioFormatProperty_ASBDFromESD>(kFormatProperty_FormatFromDecoderConfig),
+    {kFormatProperty_LayoutFromESDescriptor, FormatFunction<AudioFormatProperty_ChannelLayoutFromESDS>::AnswerExactly},
+    {kFormatProperty_LayoutFromDecoderConfig, FormatFunction<AudioFormatProperty_ChannelLayoutFromESD>::AnswerExactly},
+    FormatValues<AudioFormatProperty_ESDSFromESD>(kFormatProperty_ESDescriptorFromDecoderConfig),
+    FormatValues<AudioFormatProperty_ESDFromESDS>(kFormatProperty_DecoderConfigFromESDescriptor),
+    {kFormatProperty_FormatFromMPEGPacket, FormatFunction<AudioFormatProperty_ASBDFromMPEGPacket>::AnswerExactly,
+     nullptr},
+    FormatValue<AudioFormatProperty_FormatIDFromISOAudioSampleEntry>(kFormatProperty_FormatIDFromSampleEntry),
+    {kFormatProperty_MagicCookieFromSampleEntry, MagicCookieFromSampleEntry},
+    FormatValue<ID3TagSize>(kFormatProperty_ID3TagSize),
+    {kFormatProperty_ID3TagDictionary, ID3TagDictionary, SizeOf<QLDictionaryRef>},
 
-    FormatValues<PackedHeader>(FourCC("chls")),
-    {FourCC("xhas"), FormatFunction<FormatFromPackedHeader>::Answer, SizeOf<AudioStreamBasicDescription>,
+    FormatValues<PackedHeader>(kFormatProperty_PackedHeader),
+    {kFormatProperty_FormatFromPackedHeader, FormatFunction<FormatFromPackedHeader>::Answer,
+     SizeOf<AudioStreamBasicDescription>, kFormatError_UnsupportedFormat},
+    {kFormatProperty_LayoutFromPackedHeader, FormatFunction<LayoutFromPackedHeader>::Answer, SizeOf<AudioChannelLayout>,
      kFormatError_UnsupportedFormat},
-    {FourCC("xhcl"), FormatFunction<LayoutFromPackedHeader>::Answer, SizeOf<AudioChannelLayout>,
-     kFormatError_UnsupportedFormat},
-    {.id = FourCC("xhmc"),
+    {.id = kFormatProperty_MagicCookieFromPackedHeader,
      .answer = FormatFunction<MagicCookieFromPackedHeader>::Answer,
      .tooSmall = kFormatError_UnsupportedFormat},
-    {FourCC("xhpf"), ValueFromPackedHeader, SizeOf<UInt32>},
+    {kFormatProperty_ValueFromPackedHeader, ValueFromPackedHeader, SizeOf<UInt32>},
 };
 
 const FormatProperty& FindProperty(UInt32 propertyID) {
   const auto property = std::ranges::find(kProperties, propertyID, &FormatProperty::id);
-  if (property == std::end(kProperties)) throw OSStatus{kFormatError_PropertyNotSupported};
+  if (property == std::end(kProperties)) Throw(kFormatError_PropertyNotSupported);
   return *property;
 }
 
@@ -350,7 +351,7 @@ OSStatus AudioFormatGetPropertyInfo(UInt32 propertyID, UInt32 specifierSize, con
   if (!outSize) return kParameterError;
   return FormatCall([&] {
     const FormatProperty& property = FindProperty(propertyID);
-    if (!property.size) throw OSStatus{kFormatError_PropertyNotSupported};
+    if (!property.size) Throw(kFormatError_PropertyNotSupported);
     *outSize = 0;
     FormatAnswer trial(nullptr, *outSize);
     property.size({specifier, specifierSize}, trial);

@@ -16,7 +16,7 @@ struct Sides {
 Sides SharedBetweenSides(UInt32 type, double position) {
   position = std::clamp(position, -1.0, 1.0);
   if (type == kBalanceFade_Linear) return {std::min(1 - position, 1.0), std::min(1 + position, 1.0)};
-  if (type != kBalanceFade_EqualPower) throw kParameterError;
+  if (type != kBalanceFade_EqualPower) Throw(kParameterError);
   if (position == 1) return {0, std::numbers::sqrt2};
   const double angle = (position + 1) * std::numbers::pi / 4;
   return {std::numbers::sqrt2 * std::cos(angle), std::numbers::sqrt2 * std::sin(angle)};
@@ -39,7 +39,7 @@ bool IsBehind(const AudioChannelDescription& channel) {
 }  // namespace
 
 void AudioFormatProperty_BalanceFade(const AudioBalanceFade& balanceFade, std::span<Float32> gains) {
-  if (gains.size() > kMaximumPannedChannels) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (gains.size() > kMaximumPannedChannels) Throw(kFormatError_UnsupportedFormat);
   std::array<AudioChannelDescription, kMaximumPannedChannels> room;
   const std::span channels(room.data(), gains.size());
   DescribeChannels(*balanceFade.layout, channels);

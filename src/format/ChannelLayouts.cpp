@@ -234,7 +234,7 @@ UInt32 AudioFormatProperty_NumberOfChannelsForLayout(const AudioChannelLayout& l
   if (tag == kChannelLayoutTag_UseBitmap) return std::popcount(layout.channelBitmap);
   if (tag == kChannelLayoutTag_UseDescriptions) return layout.numberChannelDescriptions;
   const bool isAnyNumber = IsDiscreteInOrder(tag) || tag >> 16 == kChannelLayoutTag_Unknown >> 16;
-  if (!isAnyNumber && !FindChannelLayout(tag)) throw OSStatus{kFormatError_UnknownFormat};
+  if (!isAnyNumber && !FindChannelLayout(tag)) Throw(kFormatError_UnknownFormat);
   return tag & 0xFFFF;
 }
 
@@ -283,7 +283,7 @@ void DescribeChannels(const AudioChannelLayout& layout, std::span<AudioChannelDe
       }
     }
   } else {
-    throw OSStatus{kFormatError_UnknownFormat};
+    Throw(kFormatError_UnknownFormat);
   }
   std::ranges::for_each(channels, SetDefaultChannelPosition);
 }
@@ -324,21 +324,21 @@ UInt32 AudioFormatProperty_TagForChannelLayout(const AudioChannelLayout& layout)
 }
 
 void AudioFormatProperty_ValidateChannelLayout(const void* bytes, UInt32 size) {
-  if (!IsWholeChannelLayout(bytes, size)) throw kParameterError;
+  if (!IsWholeChannelLayout(bytes, size)) Throw(kParameterError);
   const auto& layout = *static_cast<const AudioChannelLayout*>(bytes);
   const UInt32 count = AudioFormatProperty_NumberOfChannelsForLayout(layout);
   const std::span given(layout.channelDescriptions, layout.numberChannelDescriptions);
   if (given.empty()) return;
-  if (given.size() != count) throw kParameterError;
+  if (given.size() != count) Throw(kParameterError);
 
   if (layout.layoutTag == kChannelLayoutTag_UseDescriptions) {
     const auto isKnown = [](const AudioChannelDescription& channel) {
       return IsNumberedDiscrete(channel.channelLabel) || FindChannelLabel(channel.channelLabel);
     };
-    if (!std::ranges::all_of(given, isKnown)) throw OSStatus{kFormatError_UnknownFormat};
+    if (!std::ranges::all_of(given, isKnown)) Throw(kFormatError_UnknownFormat);
   } else if (!std::ranges::equal(given, ChannelsOfLayout(layout), {}, &AudioChannelDescription::channelLabel,
                                  &AudioChannelDescription::channelLabel)) {
-    throw kParameterError;
+    Throw(kParameterError);
   }
 }
 

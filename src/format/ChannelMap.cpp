@@ -3,6 +3,7 @@
 #include "format/ChannelLayouts.h"
 #include "format/ChannelMixing.h"
 #include "format/ChannelShortLabels.h"
+#include "utility/Status.h"
 
 namespace {
 
@@ -99,6 +100,6 @@ std::vector<SInt32> AudioFormatProperty_ChannelMap(const AudioChannelLayout& inp
     }
     isFed |= map[i] >= 0;
   }
-  if (!isFed) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (!isFed) Throw(kFormatError_UnsupportedFormat);
   return map;
 }

@@ -5,6 +5,7 @@
 
 #include "format/ChannelLayouts.h"
 #include "format/LocalizedText.h"
+#include "utility/Status.h"
 
 namespace {
 
@@ -16,7 +17,7 @@ enum class NameForm { kLong, kSimple };
 
 const ChannelLabelRecord& KnownLabel(UInt32 label) {
   const ChannelLabelRecord* record = FindChannelLabel(label);
-  if (!record) throw OSStatus{kFormatError_UnknownFormat};
+  if (!record) Throw(kFormatError_UnknownFormat);
   return *record;
 }
 
@@ -96,7 +97,7 @@ std::string LayoutName(const AudioChannelLayout& layout, NameForm form) {
            LocalizedText(channels == 1 ? "Discrete Channel" : "Discrete Channels", kLayoutTable);
   }
   const ChannelLayoutRecord* record = FindChannelLayout(tag);
-  if (!record) throw OSStatus{kFormatError_UnknownFormat};
+  if (!record) Throw(kFormatError_UnknownFormat);
   if (record->name) return LocalizedText(form == NameForm::kSimple ? record->simpleName : record->name, kLayoutTable);
   if (form == NameForm::kSimple) return ChannelCounts(record->Labels());
   return LocalizedText(CountsAndChannels(record->Labels(), [](UInt32 label) { return KnownLabel(label).shortName; }),

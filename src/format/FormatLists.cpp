@@ -4,11 +4,12 @@
 #include <limits>
 
 #include "AudioConverter/ConverterRegistry.h"
+#include "Sonorix/AudioComponent.h"
 #include "format/StreamHeaders.h"
 
 namespace {
 
-constexpr OSType kOwnManufacturer = FourCC("qvrl");
+constexpr OSType kOwnManufacturer = kComponentManufacturer_Quorvel;
 
 CodecInstance OpenComponent(const AudioComponentDescription& description) {
   AudioComponentInstance instance = nullptr;
@@ -37,7 +38,7 @@ std::vector<AudioFormatList> FetchFormatListFromCodecs(ListOfCodec listOf, const
       }
     }
   }
-  if (lists.empty()) throw OSStatus{kFormatError_NoCodec};
+  if (lists.empty()) Throw(kFormatError_NoCodec);
   return lists;
 }
 
@@ -64,7 +65,7 @@ UInt32 CodingOfMPEG4Audio(const AudioFormatInfo& info) {
       return kNoError;
     });
   }
-  if (formatID == 0) throw OSStatus{kFormatError_UnknownFormat};
+  if (formatID == 0) Throw(kFormatError_UnknownFormat);
   return formatID;
 }
 
@@ -77,13 +78,13 @@ void CompleteLinearPCM(AudioStreamBasicDescription& description) {
     const bool isInterleaved = !(description.formatFlags & kStreamFormat_NonInterleaved);
     const UInt64 bytes = UInt64{description.bitsPerChannel / 8} * (isInterleaved ? description.channelsPerFrame : 1);
     if (description.bitsPerChannel % 8 != 0 || bytes > std::numeric_limits<UInt32>::max()) {
-      throw OSStatus{kFormatError_UnsupportedFormat};
+      Throw(kFormatError_UnsupportedFormat);
     }
     frame = packet = static_cast<UInt32>(bytes);
   } else {
     if (frame == 0) frame = packet;
     if (packet == 0) packet = frame;
-    if (frame != packet) throw OSStatus{kFormatError_UnsupportedFormat};
+    if (frame != packet) Throw(kFormatError_UnsupportedFormat);
   }
 }
 
@@ -166,12 +167,12 @@ AudioFormatList AudioFormatProperty_FormatList(const AudioFormatInfo& info) {
 UInt32 AudioFormatProperty_FirstPlayableFormatFromList(std::span<const AudioFormatListItem> items) {
   constexpr Float64 kMaximumSBRRate = 48000;
   constexpr UInt32 kMaximumSBRChannels = 2;
-  if (items.size() == 1 && items[0].format.formatID == FourCC("lpcm")) return 0;
+  if (items.size() == 1 && items[0].format.formatID == kFormatID_LinearPCM) return 0;
 
   const std::vector<UInt32> decodable = ConverterRegistry::Instance().GetInputFormats();
   const auto isPlayable = [&](const AudioFormatListItem& item) {
     const AudioStreamBasicDescription& format = item.format;
-    const bool hasSBR = format.formatID == FourCC("aach") || format.formatID == FourCC("aacp");
+    const bool hasSBR = format.formatID == kFormatID_HEAAC || format.formatID == kFormatID_HEAACv2;
     if (hasSBR && (format.sampleRate > kMaximumSBRRate || format.channelsPerFrame > kMaximumSBRChannels)) return false;
     return std::ranges::find(decodable, format.formatID) != decodable.end();
   };
@@ -184,14 +185,14 @@ void AudioFormatProperty_FormatInfo(const void* magicCookie, UInt32 magicCookieS
   const UInt32 channels = ioDescription.channelsPerFrame;
   const AudioFormatInfo info = {ioDescription, magicCookie, magicCookieSize};
   switch (ioDescription.formatID) {
-    case FourCC("alaw"):
-    case FourCC("ulaw"):
+    case kFormatID_ALaw:
+    case kFormatID_MuLaw:
       ioDescription = {ioDescription.sampleRate, ioDescription.formatID, 0, channels, 1, channels, channels, 8, 0};
       return;
-    case FourCC("ima4"):
+    case kFormatID_IMA4:
       ioDescription = {ioDescription.sampleRate, ioDescription.formatID, 0, 34 * channels, 64, 0, channels, 0, 0};
       return;
-    case FourCC("lpcm"):
+    case kFormatID_LinearPCM:
       CompleteLinearPCM(ioDescription);
       return;
   }
@@ -202,9 +203,9 @@ void AudioFormatProperty_FormatInfo(const void* magicCookie, UInt32 magicCookieS
 
 ConverterFactory& FactoryOfFormat(UInt32 formatID) {
   ConverterRegistry& registry = ConverterRegistry::Instance();
-  ConverterFactory* factory = registry.FindFactoryByFormatIDs(formatID, FourCC("lpcm"));
-  if (!factory) factory = registry.FindFactoryByFormatIDs(FourCC("lpcm"), formatID);
-  if (!factory) throw OSStatus{kFormatError_UnsupportedFormat};
+  ConverterFactory* factory = registry.FindFactoryByFormatIDs(formatID, kFormatID_LinearPCM);
+  if (!factory) factory = registry.FindFactoryByFormatIDs(kFormatID_LinearPCM, formatID);
+  if (!factory) Throw(kFormatError_UnsupportedFormat);
   return *factory;
 }
 

@@ -20,19 +20,19 @@ struct FormatNameRecord {
 constexpr UInt32 kMPEGLayer3InWave = 0x6D730055;
 
 constexpr FormatNameRecord<UInt32> kFormats[] = {
-    {FourCC(".mp3"), "MPEG Layer 3"},
-    {FourCC("lpcm"), "Linear PCM"},
+    {kFormatID_MP3, "MPEG Layer 3"},
+    {kFormatID_LinearPCM, "Linear PCM"},
     {FourCC("ZEB3"), "ZEBE 3:1"},
     {FourCC("ZEB6"), "ZEBE 6:1"},
-    {FourCC("alaw"), "A-Law 2:1"},
-    {FourCC("ulaw"), "\\U03BC-Law 2:1"},
+    {kFormatID_ALaw, "A-Law 2:1"},
+    {kFormatID_MuLaw, "\\U03BC-Law 2:1"},
     {FourCC("QDMC"), "QDesign"},
     {FourCC("QDM2"), "QDesign Music 2"},
     {FourCC("Qclp"), "Qualcomm PureVoice\\U2122"},
-    {FourCC("ima4"), "IMA 4:1"},
+    {kFormatID_IMA4, "IMA 4:1"},
     {FourCC("cac3"), "IMA4"},
-    {FourCC("aac "), "AAC"},
-    {FourCC("ac-3"), "AC3"},
+    {kFormatID_AAC, "AAC"},
+    {kFormatID_AC3, "AC3"},
     {FourCC("celp"), "CELP"},
     {FourCC("hvxc"), "HVXC"},
     {FourCC("twvq"), "TwinVQ"},
@@ -114,7 +114,7 @@ std::string Localized(const char* key) { return LocalizedText(key, kFormatTable)
 /// The name that the format's codec has for it.
 std::string CodecName(UInt32 formatID) {
   const QLStringRef name = FactoryOfFormat(formatID).GetName();
-  if (!name) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (!name) Throw(kFormatError_UnsupportedFormat);
   return QLUTF8(name);
 }
 
@@ -124,7 +124,7 @@ std::string BaseName(UInt32 formatID) {
   const bool isWaveFormat = (family == 0x4D53 || family == 0x6D73) && waveFormat <= kLastWaveFormat;  // 'MS', 'ms'
   if (isWaveFormat && formatID != kMPEGLayer3InWave) {
     const char* name = FindName(kWaveFormats, waveFormat);
-    if (!name) throw OSStatus{kFormatError_UnsupportedFormat};
+    if (!name) Throw(kFormatError_UnsupportedFormat);
     return Localized(name);
   }
   const char* name = FindName(kFormats, formatID);
@@ -135,7 +135,7 @@ std::string BaseName(UInt32 formatID) {
 
 std::string AudioFormatProperty_FormatName(const AudioStreamBasicDescription& format) {
   std::string name = BaseName(format.formatID);
-  if (format.formatID == FourCC("lpcm") && format.bitsPerChannel != 0) {
+  if (format.formatID == kFormatID_LinearPCM && format.bitsPerChannel != 0) {
     const UInt32 flags = format.formatFlags;
     name += ", " + std::to_string(format.bitsPerChannel) + " " + Localized("bit") + " " +
             Localized(flags & kStreamFormat_BigEndian ? "big-endian" : "little-endian") + " " +

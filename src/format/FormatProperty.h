@@ -32,7 +32,7 @@ struct FormatSpecifier {
     if (!data) throw absent;
   }
   static void RequireSize(bool isRight) {
-    if (!isRight) throw OSStatus{kFormatError_BadSpecifierSize};
+    if (!isRight) Throw(kFormatError_BadSpecifierSize);
   }
 };
 
@@ -48,10 +48,10 @@ class FormatAnswer {
   void* Buffer() const { return mBuffer; }
 
   void RequireRoomOf(UInt64 size) const {
-    if (!IsTrial() && mSize != size) throw OSStatus{kFormatError_BadPropertySize};
+    if (!IsTrial() && mSize != size) Throw(kFormatError_BadPropertySize);
   }
   void SetSize(UInt64 size) {
-    if (size > std::numeric_limits<UInt32>::max()) throw OSStatus{kFormatError_BadPropertySize};
+    if (size > std::numeric_limits<UInt32>::max()) Throw(kFormatError_BadPropertySize);
     mSize = static_cast<UInt32>(size);
   }
   void WriteBytes(const void* bytes, UInt64 size) {

@@ -1,7 +1,7 @@
 #include "format/ID3Dictionary.h"
 
 #include "Sonorix/AudioFormat.h"
-#include "file/id3/ID3MemoryParser.h"
+#include "id3/ID3MemoryParser.h"
 #include "utility/HvQLCollections.h"
 
 namespace {
@@ -35,7 +35,7 @@ void AddFrame(HvQLDictionary& frames, const QLRef& key, const QLRef& data) {
 QLRef AudioFormatProperty_ID3TagToDictionary(ByteSpan tag) {
   const ID3MemoryParser parser(tag);
   UInt32 count = 0, version = 0;
-  if (!parser.Get(kID3ParserProperty_FrameCount, count)) throw OSStatus{kFormatError_Unspecified};
+  if (!parser.Get(kID3ParserProperty_FrameCount, count)) Throw(kFormatError_Unspecified);
   parser.Get(kID3ParserProperty_TagVersion, version);
 
   HvQLDictionary frames;
@@ -47,6 +47,6 @@ QLRef AudioFormatProperty_ID3TagToDictionary(ByteSpan tag) {
       AddFrame(frames, FrameKey(info.frameID, version), QLRef::Adopt(data));
     }
   }
-  if (frames.Size() == 0) throw OSStatus{kFormatError_Unspecified};
+  if (frames.Size() == 0) Throw(kFormatError_Unspecified);
   return QLRef::Retain(frames.Get());
 }

@@ -3,6 +3,7 @@
 #include "format/ChannelLayouts.h"
 #include "format/ChannelMixing.h"
 #include "format/ChannelShortLabels.h"
+#include "utility/Status.h"
 
 namespace {
 
@@ -146,7 +147,7 @@ class MixMatrix {
     if (MixMatrixStereo()) return std::move(mGains);
     mInput.FoldMatrixPair();
     mOutput.FoldMatrixPair();
-    if (!PassSpeakers() && !FoldDown() && !MixEncoded()) throw OSStatus{kFormatError_UnsupportedFormat};
+    if (!PassSpeakers() && !FoldDown() && !MixEncoded()) Throw(kFormatError_UnsupportedFormat);
     return std::move(mGains);
   }
 

@@ -1,8 +1,8 @@
 #include "format/PackedCodecHeader.h"
 
-#include "file/formats/AC3Header.h"
-#include "file/mp4/bitstreams/ACMP4BitStreams.h"
-#include "file/mp4/bitstreams/MP4ESDStream.h"
+#include "bitstreams/AC3Header.h"
+#include "bitstreams/ACMP4BitStreams.h"
+#include "bitstreams/MP4ESDStream.h"
 
 namespace {
 
@@ -10,9 +10,9 @@ enum class Family { kOther, kAAC, kAC3 };
 
 Family FamilyOf(UInt32 formatID) {
   switch (formatID) {
-    case FourCC("aac "):
-    case FourCC("aach"):
-    case FourCC("aacp"):
+    case kFormatID_AAC:
+    case kFormatID_HEAAC:
+    case kFormatID_HEAACv2:
     case FourCC("paac"):
     case FourCC("pach"):
     case FourCC("pacp"):
@@ -20,7 +20,7 @@ Family FamilyOf(UInt32 formatID) {
     case FourCC("zach"):
     case FourCC("zacp"):
       return Family::kAAC;
-    case FourCC("ac-3"):
+    case kFormatID_AC3:
     case FourCC("pac3"):
     case FourCC("zac3"):
       return Family::kAC3;
@@ -29,7 +29,7 @@ Family FamilyOf(UInt32 formatID) {
   }
 }
 
-[[noreturn]] void ThrowUnsupported() { throw OSStatus{kFormatError_UnsupportedFormat}; }
+[[noreturn]] void ThrowUnsupported() { Throw(kFormatError_UnsupportedFormat); }
 
 /// The audio specific configuration of an ES descriptor.
 ByteSpan SpecificConfigOf(ByteSpan descriptor) {
@@ -45,7 +45,7 @@ std::vector<UInt8> AC3HeaderFromCookie(ByteSpan cookie) {
   if (cookie.size() == kAC3HeaderSize) return header;
   UInt32 size = kAC3HeaderSize;
   if (cookie.size() != kAC3CookieSize || LoadBig<UInt32>(&cookie[4]) != FourCC("dac3")) {
-    throw OSStatus{kFormatError_UnknownFormat};
+    Throw(kFormatError_UnknownFormat);
   }
   ThrowIfError(ConvertAC3MP4CookieToAC3Header(cookie.data(), cookie.size(), header.data(), &size));
   header.resize(size);
@@ -77,12 +77,12 @@ PackedCodecHeader::PackedCodecHeader(ByteSpan bytes) {
 std::vector<UInt8> PackedCodecHeader::Pack(const CodecHeaderRequest& request) {
   const Family family = FamilyOf(request.format.formatID);
   if (family == Family::kOther) return {};
-  if (!request.magicCookie) throw kParameterError;
+  if (!request.magicCookie) Throw(kParameterError);
   const ByteSpan cookie(static_cast<const UInt8*>(request.magicCookie), request.magicCookieSize);
   std::vector<UInt8> ac3Header;
   if (family == Family::kAC3) ac3Header = AC3HeaderFromCookie(cookie);
   const ByteSpan configuration = family == Family::kAC3 ? ByteSpan(ac3Header) : SpecificConfigOf(cookie);
-  if (configuration.size() > 0xFF) throw OSStatus{kFormatError_UnknownFormat};
+  if (configuration.size() > 0xFF) Throw(kFormatError_UnknownFormat);
 
   ByteWriter header;
   header.Be32(request.format.formatID);

@@ -4,6 +4,7 @@
 
 #include "format/ChannelLayouts.h"
 #include "format/ChannelMixing.h"
+#include "utility/Status.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ bool IsSpherical(const AudioChannelDescription& channel) { return channel.channe
 
 double AzimuthOf(const Float32 (&coordinates)[3]) {
   // The negated comparison also refuses what is not a number.
-  if (!(std::abs(coordinates[0]) <= 360)) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (!(std::abs(coordinates[0]) <= 360)) Throw(kFormatError_UnsupportedFormat);
   return coordinates[0];
 }
 
@@ -41,7 +42,7 @@ double GainAtDistance(const AudioPanningInfo& info, double distance) {
 /// The source sounds from the two speakers that it stands between.
 void PanBetweenNeighbours(const AudioPanningInfo& info, std::span<const AudioChannelDescription> speakers,
                           std::span<Float32> gains) {
-  if (!(info.coordinateFlags & kChannelFlag_Spherical)) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (!(info.coordinateFlags & kChannelFlag_Spherical)) Throw(kFormatError_UnsupportedFormat);
   const double source = AzimuthOf(info.coordinates);
 
   constexpr size_t kNone = kMaximumPannedChannels;
@@ -53,7 +54,7 @@ void PanBetweenNeighbours(const AudioPanningInfo& info, std::span<const AudioCha
     if (const double angle = Turn(source - azimuth); angle < toLeft) left = i, toLeft = angle;
     if (const double angle = Turn(azimuth - source); angle < toRight) right = i, toRight = angle;
   }
-  if (left == kNone || right == kNone) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (left == kNone || right == kNone) Throw(kFormatError_UnsupportedFormat);
 
   const auto gainOf = [&](size_t speaker) {
     const double distance = speakers[speaker].coordinates[2];
@@ -78,7 +79,7 @@ void PanInSoundField(const AudioPanningInfo& info, std::span<const AudioChannelD
     distance = std::hypot(double{at[0]}, double{at[1]}, double{at[2]});
     if (distance > 0) source = {at[1] / distance, at[0] / distance, at[2] / distance};
   } else {
-    throw OSStatus{kFormatError_UnsupportedFormat};
+    Throw(kFormatError_UnsupportedFormat);
   }
   const double gain = GainAtDistance(info, distance);
   const double w = kSqrtHalf * gain, x = source.x * gain, y = source.y * gain, z = source.z * gain;
@@ -95,7 +96,7 @@ void PanInSoundField(const AudioPanningInfo& info, std::span<const AudioChannelD
     case kChannelLayoutTag_XY:
       return set({kSqrtHalf * (x + y), kSqrtHalf * (x - y)});
   }
-  if (std::ranges::count_if(speakers, IsSpherical) < 3) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (std::ranges::count_if(speakers, IsSpherical) < 3) Throw(kFormatError_UnsupportedFormat);
   for (size_t i = 0; i < speakers.size(); ++i) {
     if (!IsSpherical(speakers[i])) continue;
     const auto& [azimuth, elevation, speakerDistance] = speakers[i].coordinates;
@@ -119,7 +120,7 @@ void PlaceChannels(ChannelDescriptions channels) {
 }
 
 void AudioFormatProperty_PanningMatrix(const AudioPanningInfo& info, std::span<Float32> gains) {
-  if (gains.size() > kMaximumPannedChannels) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (gains.size() > kMaximumPannedChannels) Throw(kFormatError_UnsupportedFormat);
   std::array<AudioChannelDescription, kMaximumPannedChannels> room;
   const std::span speakers(room.data(), gains.size());
   DescribeChannels(*info.outputLayout, speakers);
@@ -134,7 +135,7 @@ void AudioFormatProperty_PanningMatrix(const AudioPanningInfo& info, std::span<F
       PanInSoundField(info, speakers, gains);
       break;
     default:
-      throw OSStatus{kFormatError_UnsupportedFormat};
+      Throw(kFormatError_UnsupportedFormat);
   }
   for (Float32& gain : gains) {
     if (std::abs(gain) < 1e-7f) gain = 0;

@@ -1,10 +1,10 @@
 #include "format/StreamHeaders.h"
 
-#include "file/formats/MPEGPacketParser.h"
-#include "file/id3/ID3TagBase.h"
-#include "file/mp4/bitstreams/ACMP4BitStreams.h"
-#include "file/mp4/bitstreams/ISOAudioSampleEntry.h"
-#include "file/mp4/bitstreams/MP4ESDStream.h"
+#include "bitstreams/ACMP4BitStreams.h"
+#include "bitstreams/ISOAudioSampleEntry.h"
+#include "bitstreams/MP4ESDStream.h"
+#include "bitstreams/MPEGPacketParser.h"
+#include "id3/ID3TagBase.h"
 
 namespace {
 
@@ -25,14 +25,14 @@ DecoderConfigDescr ReadESD(ByteSpan decoderConfig) {
 AudioStreamBasicDescription DescriptionOf(const DecoderConfigDescr& config) {
   AudioStreamBasicDescription description = {};
   MakeBaseLevelStreamDescriptionFromESD(config, description);
-  if (description.formatID == 0) throw OSStatus{kFormatError_UnsupportedFormat};
+  if (description.formatID == 0) Throw(kFormatError_UnsupportedFormat);
   return description;
 }
 
 AudioChannelLayout LayoutOf(const DecoderConfigDescr& config) {
   AudioChannelLayout layout = {};
   if (GetChannelLayoutTagFromESD(config, layout.layoutTag) != 0 || layout.layoutTag == 0) {
-    throw OSStatus{kFormatError_UnknownFormat};
+    Throw(kFormatError_UnknownFormat);
   }
   return layout;
 }
@@ -57,7 +57,7 @@ AudioChannelLayout AudioFormatProperty_ChannelLayoutFromESD(ByteSpan decoderConf
 
 std::vector<UInt8> AudioFormatProperty_ESDSFromESD(ByteSpan decoderConfig) {
   constexpr size_t kHeadSize = 5;
-  if (decoderConfig.size() != ReadESD(decoderConfig).size + kHeadSize) throw OSStatus{kFormatError_BadPropertySize};
+  if (decoderConfig.size() != ReadESD(decoderConfig).size + kHeadSize) Throw(kFormatError_BadPropertySize);
   return MP4ESDStream::wrapDecoderConfig(decoderConfig);
 }
 
@@ -84,21 +84,21 @@ UInt32 AudioFormatProperty_FormatIDFromISOAudioSampleEntry(ByteSpan entry) {
   if (type != FourCC("mp4a")) return type;
   UInt32 offset = 0, size = 0;
   ThrowIfError(GetAACCookieOffsetAndSizeFromISOSampleEntry(entry.data(), entry.size(), offset, size));
-  if (offset > entry.size()) throw OSStatus{kFormatError_Unspecified};
+  if (offset > entry.size()) Throw(kFormatError_Unspecified);
   return FormatFromESDS(entry.subspan(offset, size));
 }
 
 AudioStreamBasicDescription AudioFormatProperty_ASBDFromMPEGPacket(ByteSpan packet) {
-  if (packet.size() < 4) throw OSStatus{kFormatError_BadSpecifierSize};
+  if (packet.size() < 4) Throw(kFormatError_BadSpecifierSize);
   const MPEGPacketParser parser(packet.data(), packet.size());
-  if (!parser.IsValid()) throw OSStatus{kFormatError_Unspecified};
+  if (!parser.IsValid()) Throw(kFormatError_Unspecified);
   return parser.Desc().format;
 }
 
 UInt32 ID3TagSize(ByteSpan tag) {
-  if (tag.size() < ID3TagBase::kTagHeaderSize) throw OSStatus{kFormatError_BadSpecifierSize};
+  if (tag.size() < ID3TagBase::kTagHeaderSize) Throw(kFormatError_BadSpecifierSize);
   if (IsV1Tag(tag.data())) return kID3V1TagSize;
   ID3TagBase header(tag.data());
-  if (!header.Init()) throw OSStatus{kFormatError_Unspecified};
+  if (!header.Init()) Throw(kFormatError_Unspecified);
   return header.GetTagSize();
 }

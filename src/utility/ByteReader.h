@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "utility/ByteOrder.h"
+#include "platform/ByteOrder.h"
 #include "utility/Status.h"
 
 using ByteSpan = std::span<const UInt8>;

@@ -48,7 +48,7 @@ class ByteWriter {
     return mBytes.data() + mBytes.size() - count;
   }
   UInt8* At(size_t position, size_t count) {
-    if (position > mBytes.size() || count > mBytes.size() - position) throw OSStatus{kParameterError};
+    if (position > mBytes.size() || count > mBytes.size() - position) Throw(kParameterError);
     return mBytes.data() + position;
   }
 

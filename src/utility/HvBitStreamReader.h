@@ -15,7 +15,7 @@ class HvBitStreamReader {
   UInt64 BitPosition() const { return mPosition; }
 
   UInt32 ReadBits(UInt32 count) {
-    if (count > 32) throw OSStatus{kParameterError};
+    if (count > 32) Throw(kParameterError);
     UInt64 window = 0;
     for (UInt64 byte = mPosition / 8, i = 0; i < 5; ++i, ++byte) {
       window = window << 8 | (byte < mBytes.size() ? mBytes[byte] : 0);

@@ -78,7 +78,7 @@ HvStreamBasicDescription::HvStreamBasicDescription(Float64 rate, CommonPCMFormat
     : AudioStreamBasicDescription{} {
   const CommonFormat& common = kCommonFormats[format];
   sampleRate = rate;
-  formatID = FourCC("lpcm");
+  formatID = kFormatID_LinearPCM;
   formatFlags = common.flags | (interleaved ? 0 : kStreamFormat_NonInterleaved);
   framesPerPacket = 1;
   bytesPerFrame = bytesPerPacket = common.sampleBytes * (interleaved ? channels : 1);
@@ -112,7 +112,7 @@ bool operator==(const AudioStreamBasicDescription& left, const AudioStreamBasicD
   if (left.formatID != 0 && right.formatID != 0 && left.formatFlags != 0 && right.formatFlags != 0) {
     UInt32 leftFlags = left.formatFlags;
     UInt32 rightFlags = right.formatFlags;
-    if (left.formatID == FourCC("lpcm")) NormalizePCMFlags(left, right, leftFlags, rightFlags);
+    if (left.formatID == kFormatID_LinearPCM) NormalizePCMFlags(left, right, leftFlags, rightFlags);
     if (leftFlags != rightFlags) return false;
   }
   return !Differ(left.bytesPerPacket, right.bytesPerPacket) && !Differ(left.framesPerPacket, right.framesPerPacket) &&
@@ -159,7 +159,7 @@ char* HvStreamBasicDescription::AsString(char* buffer, UInt32 size, bool brief) 
            HvStringForOSType(formatID, code), formatFlags);
   if (IsPCM()) {
     DescribePCM(*this, text);
-  } else if (formatID == FourCC("qvls")) {
+  } else if (formatID == kFormatID_Lossless) {
     DescribeLossless(*this, text);
   } else {
     text.Add("%d bits/channel, %d bytes/packet, %d frames/packet, %d bytes/frame", static_cast<int>(bitsPerChannel),

@@ -16,7 +16,7 @@ class HvStreamBasicDescription : public AudioStreamBasicDescription {
       : AudioStreamBasicDescription{rate, format, flags, packetBytes, packetFrames, frameBytes, channels, bits, 0} {}
   HvStreamBasicDescription(Float64 rate, CommonPCMFormat format, UInt32 channels, bool interleaved);
 
-  bool IsPCM() const { return formatID == FourCC("lpcm"); }
+  bool IsPCM() const { return formatID == kFormatID_LinearPCM; }
   bool IsInterleaved() const { return !IsPCM() || !(formatFlags & kStreamFormat_NonInterleaved); }
   bool IsFloat() const { return formatFlags & kStreamFormat_Float; }
   bool IsBigEndian() const { return formatFlags & kStreamFormat_BigEndian; }

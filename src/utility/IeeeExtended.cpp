@@ -4,7 +4,7 @@
 #include <cstring>
 #include <limits>
 
-#include "utility/ByteOrder.h"
+#include "platform/ByteOrder.h"
 
 namespace {
 

@@ -21,7 +21,7 @@ MemoryStream::MemoryStream(TStream& source, SInt32 count) {
 
 UInt32 MemoryStream::Read(void* buffer, UInt32 count) {
   if (count == 0) return 0;
-  if (!mBytes || count > mLength - mPosition) throw OSStatus{kEndOfDataError};
+  if (!mBytes || count > mLength - mPosition) Throw(kEndOfDataError);
   std::memcpy(buffer, mBytes + mPosition, count);
   mPosition += count;
   return count;
@@ -30,7 +30,7 @@ UInt32 MemoryStream::Read(void* buffer, UInt32 count) {
 UInt32 MemoryStream::Write(const void* buffer, UInt32 count) {
   const SInt64 replaced = std::min<SInt64>(count, mLength - mPosition);
   // Data that was given may be mutable, and its bytes would move away from the reader.
-  if (mBytes || !QLDataReplaceBytes(mData, mPosition, replaced, buffer, count)) throw OSStatus{kWritePermissionError};
+  if (mBytes || !QLDataReplaceBytes(mData, mPosition, replaced, buffer, count)) Throw(kWritePermissionError);
   mPosition += count;
   mLength = static_cast<SInt64>(QLDataGetLength(mData));
   return count;

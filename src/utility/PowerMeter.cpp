@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/Saturate.h"
 #include "utility/HvHostTimeBase.h"
-#include "utility/Saturate.h"
 
 void ProfileStatistics::AddSample(UInt64 ticks) {
   ++mCount;

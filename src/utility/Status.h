@@ -5,14 +5,14 @@
 
 #include "Sonorix/SonorixBase.h"
 
-/// A four-character code from its text, as a constant: FourCC("lpcm").
+/// A four-character code from its text, as a constant: kFormatID_LinearPCM.
 consteval UInt32 FourCC(const char (&text)[5]) {
   UInt32 code = 0;
   for (int i = 0; i < 4; ++i) code = code << 8 | static_cast<UInt8>(text[i]);
   return code;
 }
 
-/// The same as a status: throw StatusCC("fmt?").
+/// The same as a status: Throw(StatusCC("fmt?")).
 consteval OSStatus StatusCC(const char (&text)[5]) { return static_cast<OSStatus>(FourCC(text)); }
 
 /// Generic statuses. Each family adds its own beside its public functions.
@@ -57,8 +57,11 @@ class HvXException : public std::exception {
   OSStatus mError;
 };
 
+/// Ends the operation with a status, whichever type its name has.
+[[noreturn]] inline void Throw(OSStatus status) { throw status; }
+
 inline void ThrowIfError(OSStatus status) {
-  if (status != kNoError) throw status;
+  if (status != kNoError) Throw(status);
 }
 
 inline void ThrowIfError(OSStatus status, const char* operation) {

@@ -1,6 +1,6 @@
 #include "utility/TStream.h"
 
-#include "utility/ByteOrder.h"
+#include "platform/ByteOrder.h"
 
 template <class Value, Value (*Load)(const void*)>
 Value TStream::ReadNumber() {

@@ -30,11 +30,11 @@ TEST(AudioConverterNew, ChecksTheFormats) {
       {"unknown format", [](Format& format) { format.formatID = FourCC("none"); }, kConverterError_FormatNotSupported},
       {"frames too small for their channels",
        [](Format& format) {
-         format = Format(44100, FourCC("lpcm"), 4, 1, 4, 8, 32, kStreamFormat_Float | kStreamFormat_Packed);
+         format = Format(44100, kFormatID_LinearPCM, 4, 1, 4, 8, 32, kStreamFormat_Float | kStreamFormat_Packed);
        },
        kConverterError_FormatNotSupported},
       {"unsigned 32 bits",
-       [](Format& format) { format = Format(44100, FourCC("lpcm"), 8, 1, 8, 2, 32, kStreamFormat_Packed); },
+       [](Format& format) { format = Format(44100, kFormatID_LinearPCM, 8, 1, 8, 2, 32, kStreamFormat_Packed); },
        kConverterError_FormatNotSupported},
   };
   for (const Case& test : kCases) {
@@ -50,8 +50,8 @@ TEST(AudioConverterNew, ChecksTheFormats) {
     }
   }
   AudioConverterRef converter;
-  const Format aLaw(8000, FourCC("alaw"), 1, 1, 1, 1, 8, 0);
-  const Format muLaw(8000, FourCC("ulaw"), 1, 1, 1, 1, 8, 0);
+  const Format aLaw(8000, kFormatID_ALaw, 1, 1, 1, 1, 8, 0);
+  const Format muLaw(8000, kFormatID_MuLaw, 1, 1, 1, 1, 8, 0);
   EXPECT_EQ(AudioConverterNew(&aLaw, &muLaw, &converter), kConverterError_FormatNotSupported) << "neither is linear";
   EXPECT_EQ(AudioConverterNew(nullptr, &kInt16Stereo, &converter), kParameterError);
 }

@@ -75,7 +75,8 @@ TEST_F(Dither, ReportsItsBitDepthAndRefusesFewerBits) {
   EXPECT_EQ(bits, 8u);
   EXPECT_EQ(Set(converter, kConverterProperty_DitherAlgorithm, UInt32{2}), kConverterError_OperationNotSupported);
 
-  Converter toBytes({44100, Format::kInt16, 2, true}, {44100, FourCC("lpcm"), 2, 1, 2, 2, 8, kStreamFormat_Packed});
+  Converter toBytes({44100, Format::kInt16, 2, true},
+                    {44100, kFormatID_LinearPCM, 2, 1, 2, 2, 8, kStreamFormat_Packed});
   EXPECT_EQ(Set(toBytes, kConverterProperty_DitherAlgorithm, kAlgorithm), kConverterError_OperationNotSupported);
 }
 

@@ -35,11 +35,11 @@ Audio ConvertAll(const Audio& input, const Format& destination, std::function<UI
 }
 
 TEST(FillBuffer, BlocksOfEverySizeGiveTheSameStream) {
-  const Format big24(44100, FourCC("lpcm"), 6, 1, 6, 2, 24,
+  const Format big24(44100, kFormatID_LinearPCM, 6, 1, 6, 2, 24,
                      kStreamFormat_SignedInteger | kStreamFormat_Packed | kStreamFormat_BigEndian);
-  const Format low20(44100, FourCC("lpcm"), 4, 1, 4, 2, 20,
+  const Format low20(44100, kFormatID_LinearPCM, 4, 1, 4, 2, 20,
                      kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_NonInterleaved);
-  const Format muLaw(44100, FourCC("ulaw"), 2, 1, 2, 2, 8, 0);
+  const Format muLaw(44100, kFormatID_MuLaw, 2, 1, 2, 2, 8, 0);
   const Format routes[][2] = {
       {kInt16Stereo, kInt16Stereo}, {kInt16Stereo, kSplitFloatStereo}, {big24, low20}, {low20, muLaw}, {muLaw, big24}};
   for (const auto& [source, destination] : routes) {
@@ -107,7 +107,7 @@ TEST(FillBuffer, AsksForWhatTheOutputNeedsAndEndsOnce) {
 
 TEST(FillBuffer, GoesOnAfterInputThatWasLate) {
   const Audio input = Noise(kInt16Stereo, 200);
-  for (const Format& destination : {kInt16Stereo, Format(44100, FourCC("ulaw"), 2, 1, 2, 2, 8, 0)}) {
+  for (const Format& destination : {kInt16Stereo, Format(44100, kFormatID_MuLaw, 2, 1, 2, 2, 8, 0)}) {
     Converter converter(kInt16Stereo, destination);
     Converter::Input reader = Reader(input, [late = true](UInt32) mutable { return (late = !late) ? 0 : 100; });
     Audio output(destination);

@@ -22,8 +22,9 @@ namespace {
 TEST(ConverterMemory, IsTakenBeforeTheSecondCall) {
   const Format int16(44100, Format::kInt16, 2, true);
   const Format splitFloat(44100, Format::kFloat32, 2, false);
-  const Format low20(44100, FourCC("lpcm"), 4, 1, 4, 2, 20, kStreamFormat_SignedInteger | kStreamFormat_NonInterleaved);
-  const Format muLaw(44100, FourCC("ulaw"), 2, 1, 2, 2, 8, 0);
+  const Format low20(44100, kFormatID_LinearPCM, 4, 1, 4, 2, 20,
+                     kStreamFormat_SignedInteger | kStreamFormat_NonInterleaved);
+  const Format muLaw(44100, kFormatID_MuLaw, 2, 1, 2, 2, 8, 0);
   const auto giveBlock = [](AudioConverterRef, UInt32* ioPackets, AudioBufferList* data, AudioStreamPacketDescription**,
                             void* block) {
     *ioPackets = 1000;

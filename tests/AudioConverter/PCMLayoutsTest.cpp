@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "Converter.h"
-#include "utility/ByteOrder.h"
+#include "platform/ByteOrder.h"
 
 namespace {
 
@@ -50,8 +50,10 @@ constexpr Layout kLayouts[] = {
 
 Format MakeFormat(const Layout& layout, UInt32 channels, bool interleaved) {
   const UInt32 frame = layout.bytes * (interleaved ? channels : 1);
-  return {44100, FourCC("lpcm"), frame,       1,
-          frame, channels,       layout.bits, layout.flags | (interleaved ? 0 : kStreamFormat_NonInterleaved)};
+  return {44100,       kFormatID_LinearPCM,
+          frame,       1,
+          frame,       channels,
+          layout.bits, layout.flags | (interleaved ? 0 : kStreamFormat_NonInterleaved)};
 }
 
 // The reference: one sample at a time, by way of the bits that the layout describes.

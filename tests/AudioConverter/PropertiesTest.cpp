@@ -76,7 +76,7 @@ TEST(ConverterProperties, ChannelMapChoosesTheInputOfEachOutput) {
 }
 
 TEST(ConverterProperties, SilenceIsTheMiddleOfTheScale) {
-  const Format unsigned8(44100, FourCC("lpcm"), 2, 1, 2, 2, 8, kStreamFormat_Packed);
+  const Format unsigned8(44100, kFormatID_LinearPCM, 2, 1, 2, 2, 8, kStreamFormat_Packed);
   Converter converter(unsigned8, unsigned8);
   EXPECT_EQ(Set(converter, kConverterProperty_ChannelMap, std::array<SInt32, 2>{-1, 0}), 0);
   EXPECT_EQ((Convert<UInt8>(converter, unsigned8, unsigned8, std::vector<UInt8>{1, 2, 3, 4})),
@@ -110,7 +110,7 @@ TEST(ConverterProperties, FormatsCanBeReplaced) {
   EXPECT_EQ(Set(converter, kConverterProperty_SourceFormat, UInt32{0}), kConverterError_BadPropertySize);
 
   // After a format that nothing leads from, the converter stands still until it gets a better one.
-  const Format unsigned32(44100, FourCC("lpcm"), 8, 1, 8, 2, 32, kStreamFormat_Packed);
+  const Format unsigned32(44100, kFormatID_LinearPCM, 8, 1, 8, 2, 32, kStreamFormat_Packed);
   EXPECT_EQ(Set<AudioStreamBasicDescription>(converter, kConverterProperty_SourceFormat, unsigned32),
             kConverterError_FormatNotSupported);
   Audio output(kFloatStereo);

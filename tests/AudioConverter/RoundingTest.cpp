@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "Converter.h"
-#include "utility/ByteOrder.h"
+#include "platform/ByteOrder.h"
 
 namespace {
 
@@ -16,7 +16,7 @@ Format Integer(UInt32 channels, bool interleaved, UInt32 bytes, UInt32 flags) {
   const UInt32 frame = bytes * (interleaved ? channels : 1);
   return {
       44100,
-      FourCC("lpcm"),
+      kFormatID_LinearPCM,
       frame,
       1,
       frame,

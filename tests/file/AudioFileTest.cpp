@@ -106,7 +106,7 @@ TEST(AudioFile, KeepsAFileThatAnUnsupportedFormatWasToReplace) {
   WriteFile(folder / "a.au", NoiseBytes(100));
   const std::vector<UInt8> before = ReadWholeFile(folder / "a.au");
   AudioStreamBasicDescription unsupported = kStereo;
-  unsupported.formatID = FourCC("alaw");
+  unsupported.formatID = kFormatID_ALaw;
   EXPECT_EQ(StatusOf([&] { OpenFile::Create(folder / "a.au", kFileType_NeXT, unsupported, kNewFile_EraseExisting); }),
             kFileError_UnsupportedDataFormat);
   EXPECT_EQ(ReadWholeFile(folder / "a.au"), before);

@@ -37,11 +37,11 @@ TEST(FileTypeInfo, FindsTypesByWhatTheyAreCalled) {
 
 TEST(FileTypeInfo, TellsWhatATypeHolds) {
   const OSType type = kFileType_NeXT;
-  EXPECT_EQ(List<UInt32>(kFileTypeInfo_FormatIDs, type), (std::vector<UInt32>{FourCC("lpcm"), FourCC("ulaw")}));
-  const AudioFileTypeWithFormat linear{type, FourCC("lpcm")};
+  EXPECT_EQ(List<UInt32>(kFileTypeInfo_FormatIDs, type), (std::vector<UInt32>{kFormatID_LinearPCM, kFormatID_MuLaw}));
+  const AudioFileTypeWithFormat linear{type, kFormatID_LinearPCM};
   EXPECT_EQ(List<AudioStreamBasicDescription>(kFileTypeInfo_StreamDescriptions, linear).size(), 6u);
-  const AudioFileTypeWithFormat muLaw{type, FourCC("ulaw")};
-  EXPECT_EQ(List<AudioStreamBasicDescription>(kFileTypeInfo_StreamDescriptions, muLaw)[0].formatID, FourCC("ulaw"));
+  const AudioFileTypeWithFormat muLaw{type, kFormatID_MuLaw};
+  EXPECT_EQ(List<AudioStreamBasicDescription>(kFileTypeInfo_StreamDescriptions, muLaw)[0].formatID, kFormatID_MuLaw);
 
   QLStringRef name = nullptr;
   UInt32 size = sizeof name;

@@ -175,6 +175,6 @@ TEST(BalanceFade, WeighsSidesAndEnds) {
   EXPECT_THAT(Balance(0.25f, 0, kBalanceFade_Linear, stereo), ElementsAre(0.75f, 1));
   EXPECT_THAT(Balance(0, -1, kBalanceFade_Linear, stereo), ElementsAre(1, 1)) << "nothing to fade to";
   EXPECT_THAT(Balance(0.5f, -0.75f, kBalanceFade_Linear, surround), ElementsAre(0.125f, 0.25f, 0.25f, 1, 0.5f, 1));
-  EXPECT_THROW(Balance(0, 0, 2, stereo), GenericStatus);
+  EXPECT_THROW(Balance(0, 0, 2, stereo), OSStatus);
   EXPECT_THROW(Balance(0, 0, 0, TestLayout::Tag(0x930041)), OSStatus);
 }

@@ -329,7 +329,7 @@ std::map<std::string, std::string> GetInfo(const OpenFile& file) {
 
 AudioStreamBasicDescription LinearPCM(Float64 sampleRate, UInt32 channels, UInt32 bits, UInt32 flags) {
   const UInt32 frameBytes = (bits + 7) / 8 * channels;
-  return {sampleRate, FourCC("lpcm"), flags, frameBytes, 1, frameBytes, channels, bits, 0};
+  return {sampleRate, kFormatID_LinearPCM, flags, frameBytes, 1, frameBytes, channels, bits, 0};
 }
 
 std::vector<UInt8> NoiseBytes(size_t count) {

@@ -2,9 +2,9 @@
 
 #include <limits>
 
+#include "platform/Saturate.h"
 #include "utility/ByteWriter.h"
 #include "utility/HvBitStreamReader.h"
-#include "utility/Saturate.h"
 
 namespace {
 

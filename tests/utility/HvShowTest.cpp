@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string>
 
+#include "Sonorix/AudioUnit.h"
 #include "utility/HvFormatter.h"
 #include "utility/OpaqueObject.h"
 #include "utility/Status.h"
@@ -41,7 +42,8 @@ TEST(HvShow, DescribesObjectsByReferenceAndByAddress) {
 }
 
 TEST(HvFormatter, DescribesInOneLine) {
-  const AudioComponentDescription lowPass{FourCC("aufx"), FourCC("lpas"), FourCC("qvrl"), 0, 0};
+  const AudioComponentDescription lowPass{kComponentType_EffectUnit, FourCC("lpas"), kComponentManufacturer_Quorvel, 0,
+                                          0};
   EXPECT_STREQ(HvFormatter(lowPass), "aufx/lpas/qvrl");
   EXPECT_STREQ(HvFormatter(AudioComponentDescription{1, 0, 0, 2, 0}), "0x00000001/0x00000000/0x00000000/0x2/0x0");
 

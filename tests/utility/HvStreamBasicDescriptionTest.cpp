@@ -9,7 +9,7 @@ namespace {
 using Description = HvStreamBasicDescription;
 
 Description PCM(UInt32 flags, UInt32 bits, UInt32 channels, UInt32 frameBytes) {
-  return {44100, FourCC("lpcm"), frameBytes, 1, frameBytes, channels, bits, flags};
+  return {44100, kFormatID_LinearPCM, frameBytes, 1, frameBytes, channels, bits, flags};
 }
 
 TEST(StreamDescription, ComparisonIgnoresWhatMeansNothing) {
@@ -25,8 +25,8 @@ TEST(StreamDescription, ComparisonIgnoresWhatMeansNothing) {
       {"byte order and interleaving of 8-bit mono", mono8, PCM(0x2A, 8, 1, 1), true},
       {"byte order of 16-bit mono", mono16, PCM(0x2A, 16, 1, 2), false},
       {"interleaving of stereo", PCM(0xC, 16, 2, 4), PCM(0x2C, 16, 2, 4), false},
-      {"flags of compressed formats are plain numbers", Description(0, FourCC("aac "), 0, 0, 0, 0, 0, 1),
-       Description(0, FourCC("aac "), 0, 0, 0, 0, 0, 2), false},
+      {"flags of compressed formats are plain numbers", Description(0, kFormatID_AAC, 0, 0, 0, 0, 0, 1),
+       Description(0, kFormatID_AAC, 0, 0, 0, 0, 0, 2), false},
       {"channel count", PCM(0xC, 16, 2, 4), PCM(0xC, 16, 1, 4), false},
   };
   for (const auto& test : cases) {
@@ -68,7 +68,7 @@ TEST(StreamDescription, DescribesItselfInOneLine) {
       {PCM(0x24, 20, 2, 4), false,
        " 2 ch,  44100 Hz, 'lpcm' (0x00000024) 20-bit little-endian signed integer, unpacked in 4 bytes low-aligned, "
        "deinterleaved"},
-      {Description(44100, FourCC("qvls"), 0, 4096, 0, 2, 0, 3), false,
+      {Description(44100, kFormatID_Lossless, 0, 4096, 0, 2, 0, 3), false,
        " 2 ch,  44100 Hz, 'qvls' (0x00000003) from 24-bit source, 4096 frames/packet"},
   };
   for (const auto& test : cases) EXPECT_STREQ(test.format.AsString(text, sizeof text, test.brief), test.text);

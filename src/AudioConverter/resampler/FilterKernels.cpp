@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "AudioConverter/resampler/FilterKernels.cpp"

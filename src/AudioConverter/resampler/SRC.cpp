@@ -6,7 +6,7 @@
 #include <type_traits>
 
 #include "AudioConverter/BufferChannel.h"
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 
@@ -26,7 +26,7 @@ SRC::SRC(const StreamDescPair& formats, UInt32 quality, UInt32 primeMethod, Floa
   const auto inputRate = SaturateTo<UInt32>(formats.source.sampleRate);
   const auto outputRate = SaturateTo<UInt32>(formats.destination.sampleRate);
   const UInt32 channels = formats.source.channelsPerFrame;
-  if (inputRate == 0 || outputRate == 0 || channels == 0) throw OSStatus{kConverterError_FormatNotSupported};
+  if (inputRate == 0 || outputRate == 0 || channels == 0) Throw(kConverterError_FormatNotSupported);
 
   const UInt32 divisor = std::gcd(inputRate, outputRate);
   mParts = outputRate / divisor;

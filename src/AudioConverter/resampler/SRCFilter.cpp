@@ -8,7 +8,7 @@
 
 #include "AudioConverter/resampler/FilterKernels.h"
 #include "AudioConverter/resampler/ResamplerInitLocker.h"
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 

@@ -2,14 +2,15 @@
 
 #include <algorithm>
 
-#include "file/formats/ADTSPacket.h"
+#include "bitstreams/ACMP4BitStreams.h"
+#include "bitstreams/ADTSHeader.h"
+#include "bitstreams/ADTSPacket.h"
+#include "file/ADTSCookie.h"
 #include "file/formats/DataFormats.h"
 #include "file/formats/FrameFile.h"
-#include "file/mp4/bitstreams/ACMP4BitStreams.h"
-#include "file/mp4/bitstreams/ADTSHeader.h"
 #include "format/FormatInformation.h"
+#include "platform/Saturate.h"
 #include "utility/ByteWriter.h"
-#include "utility/Saturate.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ class AACAudioFile : public FrameFile {
 
  private:
   bool IsDataFormatSupported(const AudioStreamBasicDescription& format) override {
-    return IsFormatOfFile(format.formatID) && (format.formatID != FourCC("aac ") || CanTellRate(format.sampleRate));
+    return IsFormatOfFile(format.formatID) && (format.formatID != kFormatID_AAC || CanTellRate(format.sampleRate));
   }
   void OpenFromDataSource() override;
   void InitializeDataSource(const AudioStreamBasicDescription&, UInt32) override { mDataFormat.bytesPerPacket = 0; }
@@ -58,17 +59,17 @@ class AACAudioFile : public FrameFile {
 
 void AACAudioFile::OpenFromDataSource() {
   const std::vector<UInt8> start = mDataSource->ReadBlock(0, kLargestHeader);
-  if (start.size() < kLargestHeader) throw OSStatus{kFileError_Unspecified};
+  if (start.size() < kLargestHeader) Throw(kFileError_Unspecified);
   ADTSHeader header;
   ThrowIfError(static_cast<OSStatus>(header.Deserialize(start.data(), kLargestHeader)));
   const std::vector<UInt8> frame = mDataSource->ReadBlock(0, header.FrameLength());
-  if (frame.size() < header.FrameLength()) throw OSStatus{kFileError_Unspecified};
+  if (frame.size() < header.FrameLength()) Throw(kFileError_Unspecified);
 
   DecoderConfigDescr config;
   auto size = static_cast<UInt32>(frame.size());
   ThrowIfError(ACMP4BitStreams::GetDecoderConfigFromADTSHeaderAndPCE(frame.data(), size, config));
   mMagicCookie = GetCookieOfADTSFrame(OpenCodecComponent(FourCC("aac "), kComponentType_Decoder), frame);
-  if (mMagicCookie.empty()) throw OSStatus{kFileError_UnsupportedDataFormat};
+  if (mMagicCookie.empty()) Throw(kFileError_UnsupportedDataFormat);
   AudioStreamBasicDescription format{};
   ThrowIfError(ACMP4BitStreams::ASBDFromDecoderConfig(config, format));
   SetDataFormat(format);
@@ -82,7 +83,7 @@ std::optional<FrameFile::Packet> AACAudioFile::FindPacket(FrameWindow& file, SIn
   const UInt32 frameSize = ACMP4BitStreams::GetADTSPacketSize(bytes.data(), headerSize);
   if (frameSize == 0 || position + frameSize > file.End()) return std::nullopt;
   const bool hasOneBlock = (bytes[6] & 3) == 0;
-  if (!hasOneBlock) throw OSStatus{kFileError_InvalidFile};
+  if (!hasOneBlock) Throw(kFileError_InvalidFile);
   return Packet{position + headerSize, frameSize - headerSize};
 }
 
@@ -101,12 +102,12 @@ Float64 AACAudioFile::GetEstimatedDuration() {
 }
 
 AudioFileValueInfo AACAudioFile::GetMagicCookieDataSize() {
-  if (mMagicCookie.empty()) throw OSStatus{kFileError_Unspecified};
+  if (mMagicCookie.empty()) Throw(kFileError_Unspecified);
   return {static_cast<UInt32>(mMagicCookie.size()), CanWrite()};
 }
 
 void AACAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
-  if (mMagicCookie.empty()) throw OSStatus{kFileError_Unspecified};
+  if (mMagicCookie.empty()) Throw(kFileError_Unspecified);
   GiveBytes(mMagicCookie, ioSize, outData);
 }
 
@@ -139,7 +140,7 @@ void AACAudioFile::ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacke
   const SInt64 wantedEnd = std::min(start, DataSource::kUnknownSize - ioPackets) + ioPackets;
   ScanForPackets(wantedEnd);
   const SInt64 end = std::min(wantedEnd, CountListedPackets());
-  if (start > end) throw OSStatus{kFileError_InvalidPacket};
+  if (start > end) Throw(kFileError_InvalidPacket);
   if (start < end && buffer) {
     // One read brings the headers along. A buffer that was made for the largest packets may have no room for them.
     const SInt64 origin = (*mPacketTable)[start].startOffset;
@@ -180,7 +181,7 @@ void AACAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
   }
   AppendRun(useCache, frames.Span(), 0, framed, ioPackets);
   // A frame cannot be as long as the next packet needs.
-  if (framed.size() < packets.size()) throw OSStatus{kFileError_InvalidPacket};
+  if (framed.size() < packets.size()) Throw(kFileError_InvalidPacket);
 }
 
 void AACAudioFile::MakeHeader(ByteSpan firstPacket) {
@@ -193,9 +194,9 @@ void AACAudioFile::MakeHeader(ByteSpan firstPacket) {
     }
   }
   AudioFormatListItem core{mDataFormat, mLayoutTag};
-  if (mDataFormat.formatID != FourCC("aac ")) {
+  if (mDataFormat.formatID != kFormatID_AAC) {
     // The headers tell of the part of the stream that every decoder understands.
-    if (mMagicCookie.empty()) throw OSStatus{kFileError_Unspecified};
+    if (mMagicCookie.empty()) Throw(kFileError_Unspecified);
     const std::vector<AudioFormatListItem> items = ListFormats();
     if (!items.empty()) core = items.back();
   }

@@ -1,6 +1,6 @@
 #include "file/formats/AC3AudioFile.h"
 
-#include "file/formats/AC3Header.h"
+#include "bitstreams/AC3Header.h"
 #include "file/formats/FrameFile.h"
 
 namespace {
@@ -32,7 +32,7 @@ class AC3AudioFile : public FrameFile {
 
  private:
   bool IsDataFormatSupported(const AudioStreamBasicDescription& format) override {
-    return format.formatID == FourCC("ac-3");
+    return format.formatID == kFormatID_AC3;
   }
   void OpenFromDataSource() override;
   void InitializeDataSource(const AudioStreamBasicDescription&, UInt32) override {}
@@ -46,7 +46,7 @@ void AC3AudioFile::OpenFromDataSource() {
   const std::vector<UInt8> start = mDataSource->ReadBlock(0, kStartSize);
   const size_t offset = FindHeader(start).value_or(0);
   AC3PacketParser parser(start.data() + offset, static_cast<UInt32>(start.size() - offset));
-  if (!parser.IsValid()) throw OSStatus{kFileError_InvalidFile};
+  if (!parser.IsValid()) Throw(kFileError_InvalidFile);
   AudioStreamBasicDescription format;
   parser.GetASBD(format);
   SetDataFormat(format);
@@ -83,7 +83,7 @@ UInt32 AC3AudioFile::GetPacketSizeUpperBound() {
 void AC3AudioFile::ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacketDescription* descriptions,
                                SInt64 start, UInt32& ioPackets, void* buffer) {
   FrameFile::ReadPackets(useCache, outBytes, descriptions, start, ioPackets, buffer);
-  if (start > CountListedPackets()) throw OSStatus{kFileError_InvalidPacket};
+  if (start > CountListedPackets()) Throw(kFileError_InvalidPacket);
 }
 
 /// Before the first packet means behind the last one.

@@ -3,8 +3,8 @@
 #include <array>
 #include <optional>
 
+#include "bitstreams/AC3Header.h"
 #include "file/DataSource.h"
-#include "file/formats/AC3Header.h"
 
 /// AC-3 in the guise of 16-bit stereo, so that it passes through equipment for linear PCM: one frame in each burst of
 /// constant size.

@@ -10,9 +10,9 @@
 #include "file/formats/ChunkyAudioFile.h"
 #include "file/formats/DataFormats.h"
 #include "file/formats/MarkerList.h"
-#include "file/id3/ID3MemoryParser.h"
-#include "file/id3/ID3Objects.h"
-#include "utility/Saturate.h"
+#include "id3/ID3MemoryParser.h"
+#include "id3/ID3Objects.h"
+#include "platform/Saturate.h"
 
 namespace {
 
@@ -130,7 +130,7 @@ bool CanTell(const AudioStreamBasicDescription& format) {
 
 bool AIFFAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) {
   if (format.formatID == AC3Bursts::kFormatID) return true;
-  if (format.formatID != FourCC("lpcm")) {
+  if (format.formatID != kFormatID_LinearPCM) {
     return IsAIFC() && std::ranges::find(kCompressedFormats, format.formatID) != std::end(kCompressedFormats);
   }
   const UInt32 flags = format.formatFlags;
@@ -141,32 +141,32 @@ bool AIFFAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& for
 
 void AIFFAudioFile::ParseAudioFile() {
   const Container container = ReadContainer();
-  if (container.id != kContainer) throw OSStatus{kFileError_InvalidFile};
-  if (container.formType != mFileType) throw OSStatus{kParameterError};
+  if (container.id != kContainer) Throw(kFileError_InvalidFile);
+  if (container.formType != mFileType) Throw(kParameterError);
   const bool isWhole = ParseChunks(container);
 
   const ChunkInfo* common = GetChunkByID(kCommon);
   const ChunkInfo* sound = GetChunkByID(kSoundData);
-  if (!common || !sound) throw OSStatus{kFileError_InvalidFile};
+  if (!common || !sound) Throw(kFileError_InvalidFile);
   const std::vector<UInt8> soundHeader = mDataSource->ReadBlock(sound->DataOffset(), sizeof(UInt32));
   mDataOffset = sound->offset + kSoundDataHeaderSize + ByteReader(soundHeader, kFileError_InvalidFile).Be32();
   const SInt64 dataSize = sound->offset + static_cast<SInt64>(sound->size) - mDataOffset;
   // Audio that is written there would lie far behind the file.
-  if (dataSize < 0 && CanWrite()) throw OSStatus{kFileError_InvalidFile};
+  if (dataSize < 0 && CanWrite()) Throw(kFileError_InvalidFile);
   SetNumBytes(std::max<SInt64>(0, dataSize));
 
   const auto chunk = AIFF_ExtCommonChunk::Read(ReadChunkData(*common), IsAIFC());
   AudioStreamBasicDescription format;
   // Without a decoder there is nobody to complete a compressed format. The rest of the file can be read all the same.
   FillDescriptionFromCommonChunk(chunk, format, ReadFirstChunk(kCookie));
-  const bool isLittleEndian = format.formatID == FourCC("lpcm") && !(format.formatFlags & kStreamFormat_BigEndian);
-  if (CanWrite() && isLittleEndian && format.bitsPerChannel > 8) throw OSStatus{kFileError_Permissions};
+  const bool isLittleEndian = format.formatID == kFormatID_LinearPCM && !(format.formatFlags & kStreamFormat_BigEndian);
+  if (CanWrite() && isLittleEndian && format.bitsPerChannel > 8) Throw(kFileError_Permissions);
   SetNumPackets(chunk.sampleFrames);
   SetDataFormat(format);
   mBytesPerSampleFrame = format.bytesPerPacket;
   if (!isWhole && format.bytesPerPacket != 0) SetNumBytes(GetNumPackets() * format.bytesPerPacket);
 
-  if (format.formatID == FourCC("lpcm")) mAC3Bursts = AC3Bursts::Find(*mDataSource, mDataOffset);
+  if (format.formatID == kFormatID_LinearPCM) mAC3Bursts = AC3Bursts::Find(*mDataSource, mDataOffset);
   if (mAC3Bursts) SetDataFormat(mAC3Bursts->Format());
 }
 
@@ -285,7 +285,7 @@ void AIFFAudioFile::GetMarkerList(UInt32& ioSize, void* outList) {
 
 void AIFFAudioFile::SetMarkerList(UInt32 size, const void* list) {
   const std::span<const AudioFileMarker> markers = MarkersOfList(list, size);
-  if (markers.size() > UINT16_MAX) throw OSStatus{kFileError_TooBig};
+  if (markers.size() > UINT16_MAX) Throw(kFileError_TooBig);
   ByteWriter chunk;
   chunk.Be16(static_cast<UInt16>(markers.size()));
   for (const AudioFileMarker& marker : markers) {
@@ -331,10 +331,10 @@ QLRef AIFFAudioFile::GetLyrics() {
   QLStringRef text = nullptr;
   if (!parser.Get(kID3ParserProperty_FrameInfo, frame, ID3FrameSpecifier{FourCC("USLT"), 0}) ||
       !parser.Get(kID3ParserProperty_FrameData, data, frame.offset)) {
-    throw OSStatus{kFileError_InvalidChunk};
+    Throw(kFileError_InvalidChunk);
   }
   const QLRef lyrics = QLRef::Adopt(data);
-  if (!HvDictionary(lyrics).GetString("text", text)) throw OSStatus{kFileError_InvalidChunk};
+  if (!HvDictionary(lyrics).GetString("text", text)) Throw(kFileError_InvalidChunk);
   return QLRef::Retain(text);
 }
 
@@ -374,7 +374,7 @@ std::vector<UInt32> AIFCAudioFormat::GetAvailableFormatIDs() const {
 }
 
 std::vector<AudioStreamBasicDescription> AIFFAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
-  if (formatID != FourCC("lpcm")) return {};
+  if (formatID != kFormatID_LinearPCM) return {};
   return {LinearPCMToList(kBigInteger, 8), LinearPCMToList(kBigInteger, 16), LinearPCMToList(kBigInteger, 24),
           LinearPCMToList(kBigInteger, 32)};
 }

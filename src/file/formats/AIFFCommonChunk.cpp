@@ -4,6 +4,7 @@
 #include <array>
 
 #include "Quillon/Quillon.h"
+#include "Sonorix/AudioFile.h"
 #include "Sonorix/AudioFormat.h"
 #include "file/formats/DataFormats.h"
 #include "platform/runtime/QLRef.h"
@@ -46,7 +47,7 @@ bool SaysLittleEndian(ByteSpan magicCookie) {
 }
 
 OSType CompressionTypeOf(const AudioStreamBasicDescription& description) {
-  if (description.formatID != FourCC("lpcm")) return description.formatID;
+  if (description.formatID != kFormatID_LinearPCM) return description.formatID;
   const UInt32 flags = description.formatFlags;
   if (description.bitsPerChannel == 8) {
     return flags & kStreamFormat_SignedInteger ? AIFF_ExtCommonChunk::kNoCompression : FourCC("raw ");
@@ -77,7 +78,7 @@ std::string GetCompressionName(AudioStreamBasicDescription description) {
 }  // namespace
 
 AIFF_ExtCommonChunk AIFF_ExtCommonChunk::Read(ByteSpan chunkData, bool isAIFC) {
-  ByteReader reader(chunkData, StatusCC("dta?"));
+  ByteReader reader(chunkData, kFileError_InvalidFile);
   AIFF_ExtCommonChunk chunk{reader.Big<SInt16>(), reader.Be32(), reader.Big<SInt16>(),
                             ConvertFromIeeeExtended(reader.Bytes(kRateSize).data())};
   if (isAIFC) chunk.compressionType = reader.Be32();
@@ -111,7 +112,7 @@ OSStatus FillDescriptionFromCommonChunk(const AIFF_ExtCommonChunk& chunk, AudioS
 
   if (const auto* type = std::ranges::find(kLinearTypes, chunk.compressionType, &LinearType::compressionType);
       type != std::end(kLinearTypes)) {
-    description.formatID = FourCC("lpcm");
+    description.formatID = kFormatID_LinearPCM;
     description.formatFlags = type->flags;
     if (type->bits != 0) description.bitsPerChannel = type->bits;
     if (type->order == Order::kAsCookieSays && !SaysLittleEndian(magicCookie)) description.formatFlags |= kBigEndian;
@@ -127,13 +128,13 @@ OSStatus FillDescriptionFromCommonChunk(const AIFF_ExtCommonChunk& chunk, AudioS
   switch (chunk.compressionType) {
     case FourCC("ms\0\x50"):
     case FourCC("ms\0\x55"):
-      return StatusCC("fmt?");
+      return kFileError_UnsupportedDataFormat;
     case FourCC("GSM "):
       description.formatID = FourCC("agsm");
       break;
   }
   const OSStatus status = FillOutAudioDescription(description, magicCookie, false);
-  if (description.formatID == FourCC("lpcm")) description.formatFlags |= kBigEndian;
+  if (description.formatID == kFormatID_LinearPCM) description.formatFlags |= kBigEndian;
   return status;
 }
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "Sonorix/AudioFormat.h"
-#include "file/formats/AMRFrames.h"
+#include "bitstreams/AMRFrames.h"
 #include "file/formats/FrameFile.h"
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 
@@ -50,7 +50,7 @@ bool AMRAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& form
 }
 
 void AMRAudioFile::OpenFromDataSource() {
-  if (CanWrite()) throw OSStatus{kFileError_Permissions};
+  if (CanWrite()) Throw(kFileError_Permissions);
   UInt8 cookie[kAMRMagicCookieSize];
   InitAMRMagicCookie(cookie);
   AudioStreamBasicDescription format{.sampleRate = 8000, .formatID = kFormatID, .channelsPerFrame = 1};
@@ -100,7 +100,7 @@ Float64 AMRAudioFile::GetEstimatedDuration() {
 }
 
 void AMRAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
-  if (ioSize < kAMRMagicCookieSize) throw OSStatus{kFileError_BadPropertySize};
+  if (ioSize < kAMRMagicCookieSize) Throw(kFileError_BadPropertySize);
   InitAMRMagicCookie(outData);
   ioSize = kAMRMagicCookieSize;
 }
@@ -112,7 +112,7 @@ void AMRAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
   AudioFormatGetProperty(kFormatProperty_FormatInfo, size, data, &formatSize, &format);
   const UInt32 speechFrames = format.framesPerPacket / kAMRFrameSamples;
   if (speechFrames == 0 || (mDataFormat.framesPerPacket != 0 && speechFrames != SpeechFramesPerPacket())) {
-    throw OSStatus{kFileError_UnsupportedDataFormat};
+    Throw(kFileError_UnsupportedDataFormat);
   }
   mDataFormat.framesPerPacket = speechFrames * kAMRFrameSamples;
 }
@@ -124,7 +124,7 @@ void AMRAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
     const UInt32 speechFrames = CountSpeechFrames(given.first(std::min(bytes, descriptions->dataByteSize)));
     if (speechFrames == 0) {
       ioPackets = 0;
-      throw OSStatus{kFileError_Unspecified};
+      Throw(kFileError_Unspecified);
     }
     mDataFormat.framesPerPacket = speechFrames * kAMRFrameSamples;
   }

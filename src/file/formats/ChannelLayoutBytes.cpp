@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Sonorix/AudioFile.h"
-#include "utility/ByteOrder.h"
+#include "platform/ByteOrder.h"
 #include "utility/HvAudioChannelLayout.h"
 #include "utility/Status.h"
 
@@ -27,6 +27,6 @@ void AudioChannelLayout_BtoN(AudioChannelLayout* layout, UInt32 size) {
 }
 
 void AudioChannelLayout_NtoB(AudioChannelLayout* layout, UInt32 size) {
-  if (!IsWholeChannelLayout(layout, size)) throw OSStatus{kFileError_BadPropertySize};
+  if (!IsWholeChannelLayout(layout, size)) Throw(kFileError_BadPropertySize);
   SwapFields(layout, AudioChannelLayoutSize(layout->numberChannelDescriptions));
 }

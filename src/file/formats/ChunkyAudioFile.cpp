@@ -5,8 +5,8 @@
 #include <set>
 
 #include "file/formats/ChannelLayoutBytes.h"
-#include "file/id3/ID3TagBase.h"
 #include "format/FormatInformation.h"
+#include "id3/ID3TagBase.h"
 #include "utility/HvAudioChannelLayout.h"
 
 namespace {
@@ -57,12 +57,12 @@ const ChunkInfo* ChunkyAudioFile::GetChunkByID(OSType id, UInt32 index) const {
 
 size_t ChunkyAudioFile::FindUserChunk(OSType id, UInt32 index) const {
   const std::optional<size_t> found = FindChunk(mChunks, id, index);
-  if (!found || IsContainer(id)) throw OSStatus{kFileError_InvalidChunk};
+  if (!found || IsContainer(id)) Throw(kFileError_InvalidChunk);
   return *found;
 }
 
 UInt32 ChunkyAudioFile::CountUserData(UInt32 userDataID) {
-  if (IsContainer(userDataID)) throw OSStatus{kFileError_InvalidChunk};
+  if (IsContainer(userDataID)) Throw(kFileError_InvalidChunk);
   return static_cast<UInt32>(
       std::count_if(mChunks.begin(), mChunks.end(), [&](const ChunkInfo& chunk) { return chunk.id == userDataID; }));
 }
@@ -77,13 +77,13 @@ void ChunkyAudioFile::GetUserData(UInt32 userDataID, UInt32 index, UInt32& ioSiz
     return;
   }
   const ChunkInfo& chunk = mChunks[FindUserChunk(userDataID, index)];
-  if (ioSize == 0) throw OSStatus{kFileError_BadPropertySize};
+  if (ioSize == 0) Throw(kFileError_BadPropertySize);
   const size_t size = std::min<UInt64>(ioSize, chunk.DataSize());
   ioSize = static_cast<UInt32>(mDataSource->ReadBytes(chunk.DataOffset(), {static_cast<UInt8*>(outData), size}));
 }
 
 void ChunkyAudioFile::SetUserData(UInt32 userDataID, UInt32 index, UInt32 size, const void* data) {
-  if (IsContainer(userDataID)) throw OSStatus{kFileError_InvalidChunk};
+  if (IsContainer(userDataID)) Throw(kFileError_InvalidChunk);
   const ByteSpan bytes(static_cast<const UInt8*>(data), size);
   if (const std::optional<size_t> found = FindChunk(mChunks, userDataID, index)) {
     ReplaceChunk(*found, bytes);
@@ -99,7 +99,7 @@ void ChunkyAudioFile::RemoveUserData(UInt32 userDataID, UInt32 index) {
 void ChunkyAudioFile::CheckFilePosition(SInt64 position) {
   // The size of the container must hold it, with a pad byte.
   if (mKind.containerID != 0 && mDataOffset + position + kContainerHeaderSize > UINT32_MAX) {
-    throw OSStatus{kFileError_TooBig};
+    Throw(kFileError_TooBig);
   }
 }
 
@@ -107,7 +107,7 @@ ChunkyAudioFile::Container ChunkyAudioFile::ReadContainer() {
   const SInt64 start = ID3Size(mDataSource->ReadBlock(0, ID3TagBase::kTagHeaderSize));
   const std::optional<ChunkInfo> chunk = ReadChunkHeader(start);
   const std::vector<UInt8> formType = mDataSource->ReadBlock(start + ChunkInfo::kHeaderSize, sizeof(OSType));
-  if (!chunk || formType.size() < sizeof(OSType)) throw OSStatus{kFileError_InvalidFile};
+  if (!chunk || formType.size() < sizeof(OSType)) Throw(kFileError_InvalidFile);
   mChunks = {{mKind.containerID, chunk->size, start}};
   return {chunk->id, LoadBig<OSType>(formType.data()), start + kContainerHeaderSize};
 }
@@ -170,7 +170,7 @@ SInt64 ChunkyAudioFile::AlignSoundData(SInt64 earliest, SInt64 headerSize) const
 
 void ChunkyAudioFile::PutSize(ByteWriter& bytes, SInt64 size) const {
   if (mKind.chunkHeaderSize == ChunkInfo::kWideHeaderSize) return bytes.Be64(size);
-  if (size < 0 || size > UINT32_MAX) throw OSStatus{kFileError_TooBig};
+  if (size < 0 || size > UINT32_MAX) Throw(kFileError_TooBig);
   mKind.isBigEndian ? bytes.Be32(static_cast<UInt32>(size)) : bytes.Le32(static_cast<UInt32>(size));
 }
 
@@ -250,14 +250,14 @@ void ChunkyAudioFile::WriteFormatChunk(OSType id, ByteSpan data) {
 void ChunkyAudioFile::GetWholeChunk(OSType id, UInt32& ioSize, void* outData) {
   const UInt32 room = std::exchange(ioSize, 0);
   UInt32 size = GetUserDataSize(id, 0);
-  if (room < size) throw OSStatus{kFileError_BadPropertySize};
+  if (room < size) Throw(kFileError_BadPropertySize);
   if (size > 0) GetUserData(id, 0, size, outData);
   ioSize = size;
 }
 
 AudioFileValueInfo ChunkyAudioFile::GetLayoutChunkSize(OSType id) {
   const UInt32 size = GetUserDataSize(id, 0);
-  if (size < AudioChannelLayoutSize(0)) throw OSStatus{kFileError_InvalidChunk};
+  if (size < AudioChannelLayoutSize(0)) Throw(kFileError_InvalidChunk);
   return {size, true};
 }
 
@@ -267,10 +267,10 @@ void ChunkyAudioFile::GetLayoutChunk(OSType id, UInt32& ioSize, void* outLayout)
 }
 
 void ChunkyAudioFile::SetLayoutChunk(OSType id, UInt32 size, const void* layout) {
-  if (!IsWholeChannelLayout(layout, size)) throw OSStatus{kFileError_BadPropertySize};
+  if (!IsWholeChannelLayout(layout, size)) Throw(kFileError_BadPropertySize);
   const UInt32 channels =
       AudioFormatProperty_NumberOfChannelsForLayout(*static_cast<const AudioChannelLayout*>(layout));
-  if (channels != mDataFormat.channelsPerFrame) throw OSStatus{kParameterError};
+  if (channels != mDataFormat.channelsPerFrame) Throw(kParameterError);
   const auto* bytes = static_cast<const UInt8*>(layout);
   std::vector<UInt8> inFile(bytes, bytes + size);
   AudioChannelLayout_NtoB(reinterpret_cast<AudioChannelLayout*>(inFile.data()), size);
@@ -413,7 +413,7 @@ void ChunkyAudioFile::AppendChunk(OSType id, ByteSpan data) {
   const SInt64 end = FileEnd();
   const SInt64 start = mChunks.empty() ? end : mChunks.front().offset;
   const ChunkInfo chunk = MakeChunk(id, data.size(), end + StartsLate(end - start));
-  if (mKind.containerID != 0 && chunk.End() > UINT32_MAX) throw OSStatus{kFileError_TooBig};
+  if (mKind.containerID != 0 && chunk.End() > UINT32_MAX) Throw(kFileError_TooBig);
   ReserveFileSize(chunk.End());
   try {
     mDataSource->WriteBytes(chunk.DataOffset(), data);
@@ -433,7 +433,7 @@ ByteWriter ChunkyAudioFile::CopyInfoChunks(Chunks& outChunks) {
     if (chunk.id == mKind.fillerID || chunk.id == mKind.soundDataID) continue;
     const UInt64 size = IsContainer(chunk.id) ? kContainerHeaderSize : chunk.size;
     const std::vector<UInt8> bytes = mDataSource->ReadBlock(chunk.offset, size);
-    if (bytes.size() < size) throw OSStatus{kFileError_InvalidFile};
+    if (bytes.size() < size) Throw(kFileError_InvalidFile);
     chunk.offset = mChunks.front().offset + static_cast<SInt64>(info.Size());
     outChunks.push_back(chunk);
     info.Bytes(bytes);
@@ -458,7 +458,7 @@ void ChunkyAudioFile::Optimize() {
   const SInt64 headerSize = mDataOffset - sound.offset;
   const SInt64 newOffset = mPageAlignAudioData ? AlignSoundData(infoEnd, headerSize) : infoEnd;
   const SInt64 newEnd = newOffset + (soundEnd - sound.offset);
-  if (mKind.containerID != 0 && newEnd > UINT32_MAX) throw OSStatus{kFileError_TooBig};
+  if (mKind.containerID != 0 && newEnd > UINT32_MAX) Throw(kFileError_TooBig);
   if (newOffset > infoEnd) {
     chunks.push_back(MakeFiller(infoEnd, newOffset));
     PutHeader(info, chunks.back());

@@ -48,7 +48,7 @@ OSStatus FillOutAudioDescription(AudioStreamBasicDescription& description, ByteS
     description.bytesPerFrame = layout.bytesPerFrame * channels;
     description.bitsPerChannel = layout.bits;
   };
-  if (description.formatID == FourCC("lpcm") || description.formatID == FourCC("NONE")) {
+  if (description.formatID == kFormatID_LinearPCM || description.formatID == FourCC("NONE")) {
     const UInt32 bits = description.bitsPerChannel;
     const UInt32 sampleBytes = bits / 8 + (bits % 8 != 0);
     set({0, sampleBytes, 1, sampleBytes, bits}, LinearFlags(bits, isFloat));
@@ -80,7 +80,7 @@ OSStatus FillOutAudioDescription(AudioStreamBasicDescription& description, ByteS
 
 AudioStreamBasicDescription LinearPCMToList(UInt32 flags, UInt32 bits) {
   AudioStreamBasicDescription description{};
-  description.formatID = FourCC("lpcm");
+  description.formatID = kFormatID_LinearPCM;
   description.formatFlags = flags;
   description.framesPerPacket = 1;
   description.bitsPerChannel = bits;

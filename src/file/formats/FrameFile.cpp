@@ -59,7 +59,7 @@ Float64 FrameFile::GetEstimatedDuration() {
 
 void FrameFile::KeepPackets(SInt64 count) {
   ScanForPackets(DataSource::kUnknownSize);
-  if (!mIsOptimized) throw OSStatus{kFileError_NotOptimized};
+  if (!mIsOptimized) Throw(kFileError_NotOptimized);
   AudioFileObject::KeepPackets(count);
 }
 

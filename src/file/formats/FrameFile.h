@@ -30,7 +30,7 @@ class FrameFile : public AudioFileObject {
   void TryToListPackets(SInt64 packetCount);
   bool HasAllPackets() const { return mHasAllPackets || HasConstantPackets(); }
   void KeepPackets(SInt64 count) override;
-  void Optimize() override { throw OSStatus{kFileError_UnsupportedOperation}; }
+  void Optimize() override { Throw(kFileError_UnsupportedOperation); }
   void UpdateSize() override { SetFileSize(mDataOffset + GetNumBytes()); }
 
   UInt32 mLayoutTag = 0;  // for formats that answer GetChannelLayoutSize

@@ -7,7 +7,7 @@
 
 #include "Sonorix/AudioFormat.h"
 #include "file/formats/DataFormats.h"
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 
@@ -47,7 +47,7 @@ const AudioFileProperty* HVFAudioFile::FindProperty(UInt32 id) {
 }
 
 bool HVFAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) {
-  if (format.formatID != FourCC("lpcm")) return true;
+  if (format.formatID != kFormatID_LinearPCM) return true;
   if (format.bitsPerChannel < 9 && !(format.formatFlags & kStreamFormat_SignedInteger)) return false;
   if (format.formatFlags & kStreamFormat_FractionMask) return false;
   const UInt32 channels = format.formatFlags & kStreamFormat_NonInterleaved ? 1 : format.channelsPerFrame;
@@ -60,7 +60,7 @@ void HVFAudioFile::OpenFromDataSource() {
   const std::vector<UInt8> start = mDataSource->ReadBlock(0, HVFFileHeader::kSize);
   ByteReader header(start, kFileError_InvalidFile);
   if (header.Be32() != HVFFileHeader::kFileType || header.Be16() != HVFFileHeader::kVersion) {
-    throw OSStatus{kFileError_InvalidFile};
+    Throw(kFileError_InvalidFile);
   }
 
   bool hasFormat = false;
@@ -85,7 +85,7 @@ void HVFAudioFile::OpenFromDataSource() {
     if (!isSoundData) mChunks.push_back(*chunk);
     position = chunk->End();
   }
-  if (!hasFormat) throw OSStatus{kFileError_InvalidFile};
+  if (!hasFormat) Throw(kFileError_InvalidFile);
   if (mDataFormat.bytesPerPacket != 0) {
     mMaximumPacketSize = mDataFormat.bytesPerPacket;
     SetNumPackets(GetNumBytes() / mDataFormat.bytesPerPacket);
@@ -130,7 +130,7 @@ void HVFAudioFile::InitializeDataSource(const AudioStreamBasicDescription& forma
 }
 
 void HVFAudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
-  if (!GetChunkByID(kDescription)) throw OSStatus{kFileError_InvalidFile};
+  if (!GetChunkByID(kDescription)) Throw(kFileError_InvalidFile);
   CheckDataFormat(format);
   WriteDescription(format);
   SetDataFormat(format);
@@ -191,7 +191,7 @@ void HVFAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
   const bool isVariable = mDataFormat.bytesPerPacket == 0;
   if (isVariable && (!mPacketTable || mPacketTable->empty())) {
     // Audio whose packets nobody knows can still be saved by hand, but not when it is written over.
-    if (GetNumBytes() > 0) throw OSStatus{kFileError_InvalidFile};
+    if (GetNumBytes() > 0) Throw(kFileError_InvalidFile);
     start = std::max<SInt64>(0, start);
   }
   const bool grows = isVariable || start > GetNumPackets() - packets;
@@ -207,20 +207,20 @@ SInt64 HVFAudioFile::CalcSoundDataAlign(SInt64 sizeOfChunks) const {
   const OSStatus status = AudioFormatGetProperty(kFormatProperty_FormatInfo, 0, nullptr, &size, &format);
   if (status != kNoError) format = mDataFormat;
   if (format.bytesPerPacket != 0 || format.framesPerPacket == 0) return kPage;
-  const Float64 bytesPerEntry = format.formatID == FourCC("qvls") ? 3 : 2;
+  const Float64 bytesPerEntry = format.formatID == kFormatID_Lossless ? 3 : 2;
   const Float64 entries = format.sampleRate / format.framesPerPacket * mReserveDuration;
   const auto tableSize = SaturateTo<SInt64>(std::min(std::ceil(entries * bytesPerEntry), kLargestReserve));
   return std::max(kPage, (sizeOfChunks + tableSize + kPage + HVFPacketTableHeader::kSize) / kPage * kPage);
 }
 
 Float64 HVFAudioFile::GetReserveDuration() {
-  if (!CanWrite()) throw OSStatus{kFileError_UnsupportedOperation};
+  if (!CanWrite()) Throw(kFileError_UnsupportedOperation);
   return mReserveDuration;
 }
 
 void HVFAudioFile::SetReserveDuration(Float64 seconds) {
-  if (mPacketTable && !mPacketTable->empty()) throw OSStatus{kFileError_UnsupportedOperation};
-  if (!std::isfinite(seconds) || seconds < 0) throw OSStatus{kParameterError};
+  if (mPacketTable && !mPacketTable->empty()) Throw(kFileError_UnsupportedOperation);
+  if (!std::isfinite(seconds) || seconds < 0) Throw(kParameterError);
   if (seconds == mReserveDuration) return;
   mReserveDuration = seconds;
   Optimize();
@@ -257,7 +257,7 @@ std::vector<AudioStreamBasicDescription> HVFAudioFormat::GetAvailableStreamDescr
   constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
   constexpr UInt32 kFloat = kStreamFormat_Float | kStreamFormat_Packed;
   std::vector<AudioStreamBasicDescription> descriptions;
-  if (formatID == FourCC("lpcm")) {
+  if (formatID == kFormatID_LinearPCM) {
     for (const LinearFormats& formats : {LinearFormats{kInteger | kStreamFormat_BigEndian, {8, 16, 24, 32}},
                                          {kFloat | kStreamFormat_BigEndian, {32, 64}},
                                          {kInteger, {16, 24, 32}},

@@ -79,14 +79,14 @@ AudioStreamBasicDescription HVFAudioDescription::Read(ByteReader& reader) {
   format.channelsPerFrame = reader.Be32();
   format.bitsPerChannel = reader.Be32();
   format.bytesPerFrame = format.framesPerPacket == 1 ? format.bytesPerPacket : 0;
-  if (format.formatID == FourCC("lpcm")) format.formatFlags = LinearFlagsFromFile(format);
+  if (format.formatID == kFormatID_LinearPCM) format.formatFlags = LinearFlagsFromFile(format);
   return format;
 }
 
 void HVFAudioDescription::Write(ByteWriter& writer, const AudioStreamBasicDescription& format) {
   writer.Big<Float64>(format.sampleRate);
   writer.Be32(format.formatID);
-  writer.Be32(format.formatID == FourCC("lpcm") ? LinearFlagsForFile(format.formatFlags) : format.formatFlags);
+  writer.Be32(format.formatID == kFormatID_LinearPCM ? LinearFlagsForFile(format.formatFlags) : format.formatFlags);
   writer.Be32(format.bytesPerPacket);
   writer.Be32(format.framesPerPacket);
   writer.Be32(format.channelsPerFrame);
@@ -124,7 +124,7 @@ UInt32 ReadHVFPacketNumber(ByteReader& reader) {
     number = number << 7 | (byte & 0x7F);
     if (!(byte & 0x80)) return number;
   }
-  throw OSStatus{kFileError_InvalidPacket};
+  Throw(kFileError_InvalidPacket);
 }
 
 void WriteHVFPacketNumber(ByteWriter& writer, UInt32 number) {

@@ -46,7 +46,7 @@ void ForEachRegion(UInt32 size, const void* list, Body&& body) {
   for (UInt32 i = 0; i < header->numberRegions; ++i) {
     const auto* region = reinterpret_cast<const AudioFileRegion*>(next);
     if (left < kRegionHeaderSize || left < SizeOfRegion(region->numberMarkers)) {
-      throw OSStatus{kFileError_BadPropertySize};
+      Throw(kFileError_BadPropertySize);
     }
     body(*region, std::span(region->markers, region->numberMarkers));
     next += SizeOfRegion(region->numberMarkers);
@@ -115,7 +115,7 @@ void HVFAudioFile::GetMarkerList(UInt32& ioSize, void* outList) {
 }
 
 void HVFAudioFile::SetMarkerList(UInt32 size, const void* list) {
-  if (size < MarkerListSize(0)) throw OSStatus{kFileError_BadPropertySize};
+  if (size < MarkerListSize(0)) Throw(kFileError_BadPropertySize);
   const std::span<const AudioFileMarker> markers = MarkersOfList(list, size);
   HVFStringsWrapper names = GetStringTable();
   CopyNames(markers, names);
@@ -136,7 +136,7 @@ AudioFileValueInfo HVFAudioFile::GetRegionListSize() {
   if (!GetChunkByID(kRegions)) return {0, true};
   UInt64 size = kRegionListHeaderSize;
   for (const HVFRegionChunk::Region& region : GetRegions().regions) size += SizeOfRegion(region.markers.size());
-  if (size > UINT32_MAX) throw OSStatus{kFileError_InvalidChunk};
+  if (size > UINT32_MAX) Throw(kFileError_InvalidChunk);
   return {static_cast<UInt32>(size), true};
 }
 
@@ -144,7 +144,7 @@ void HVFAudioFile::GetRegionList(UInt32& ioSize, void* outList) {
   const UInt32 room = std::exchange(ioSize, 0);
   const UInt32 size = GetRegionListSize().size;
   if (size == 0) return;
-  if (room < size) throw OSStatus{kFileError_BadPropertySize};
+  if (room < size) Throw(kFileError_BadPropertySize);
   const HVFRegionChunk found = GetRegions();
   const HVFStringsWrapper names = GetStringTable();
   auto* list = static_cast<AudioFileRegionList*>(outList);
@@ -164,7 +164,7 @@ void HVFAudioFile::GetRegionList(UInt32& ioSize, void* outList) {
 }
 
 void HVFAudioFile::SetRegionList(UInt32 size, const void* list) {
-  if (size < kRegionListHeaderSize) throw OSStatus{kFileError_BadPropertySize};
+  if (size < kRegionListHeaderSize) Throw(kFileError_BadPropertySize);
   HVFStringsWrapper names = GetStringTable();
   HVFRegionChunk chunk{static_cast<const AudioFileRegionList*>(list)->smpteTimeType};
   ForEachRegion(size, list, [&](const AudioFileRegion& region, std::span<const AudioFileMarker> markers) {
@@ -225,7 +225,7 @@ AudioFileValueInfo HVFAudioFile::GetFormatListInfo() {
   if (!chunk) return ChunkyAudioFile::GetFormatListInfo();
   const UInt64 items = chunk->DataSize() / HVFAudioFormatListItem::kSize;
   if (chunk->DataSize() % HVFAudioFormatListItem::kSize != 0 || items > UINT32_MAX / sizeof(AudioFormatListItem)) {
-    throw OSStatus{kFileError_InvalidChunk};
+    Throw(kFileError_InvalidChunk);
   }
   return {static_cast<UInt32>(items * sizeof(AudioFormatListItem)), true};
 }
@@ -233,7 +233,7 @@ AudioFileValueInfo HVFAudioFile::GetFormatListInfo() {
 void HVFAudioFile::GetFormatList(UInt32& ioSize, void* outItems) {
   const ChunkInfo* chunk = GetChunkByID(kFormatList);
   if (!chunk) return ChunkyAudioFile::GetFormatList(ioSize, outItems);
-  if (ioSize < sizeof(AudioFormatListItem)) throw OSStatus{kFileError_BadPropertySize};
+  if (ioSize < sizeof(AudioFormatListItem)) Throw(kFileError_BadPropertySize);
   const size_t count = std::min(ioSize, GetFormatListInfo().size) / sizeof(AudioFormatListItem);
   const std::vector<UInt8> bytes = mDataSource->ReadBlock(chunk->DataOffset(), count * HVFAudioFormatListItem::kSize);
   ByteReader reader(bytes, kFileError_InvalidChunk);

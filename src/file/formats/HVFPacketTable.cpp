@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "file/formats/HVFAudioFile.h"
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 
@@ -16,7 +16,7 @@ void HVFAudioFile::ParsePacketTableChunk() {
   const ChunkInfo* chunk = GetChunkByID(kPacketTable);
   if (!chunk) return;
   const std::vector<UInt8> body = ReadChunkData(*chunk);
-  if (body.size() < HVFPacketTableHeader::kSize) throw OSStatus{kFileError_InvalidChunk};
+  if (body.size() < HVFPacketTableHeader::kSize) Throw(kFileError_InvalidChunk);
   ByteReader reader(body, kFileError_InvalidPacket);
   const HVFPacketTableHeader header = HVFPacketTableHeader::Read(reader);
 
@@ -40,7 +40,7 @@ void HVFAudioFile::ParsePacketTableChunk() {
     }
     if (mDataFormat.bytesPerPacket == 0) SetNumPackets(packets);
   }
-  if (packets != header.numberPackets && !isCutOff) throw OSStatus{kFileError_InvalidChunk};
+  if (packets != header.numberPackets && !isCutOff) Throw(kFileError_InvalidChunk);
 
   const auto& [validFrames, primingFrames, remainderFrames] = header.info;
   mPrimingFrames = primingFrames;
@@ -102,12 +102,12 @@ void HVFAudioFile::GetPacketTableInfo(UInt32& ioSize, void* outInfo) { GiveRecor
 
 void HVFAudioFile::SetPacketTableInfo(UInt32 size, const void* info) {
   const AudioFilePacketTableInfo old = GetFrameCounts();
-  if (size < sizeof old) throw OSStatus{kFileError_BadPropertySize};
+  if (size < sizeof old) Throw(kFileError_BadPropertySize);
   // The packets hold as many frames as before.
   const auto changed = LoadNative<AudioFilePacketTableInfo>(info);
   const SInt64 frames = old.validFrames + old.primingFrames + old.remainderFrames;
   if (changed.validFrames != frames - changed.primingFrames - changed.remainderFrames) {
-    throw OSStatus{kParameterError};
+    Throw(kParameterError);
   }
   mPrimingFrames = changed.primingFrames;
   mRemainderFrames = changed.remainderFrames;

@@ -3,13 +3,13 @@
 #include <cmath>
 #include <string>
 
+#include "file/ID3FileTag.h"
 #include "file/formats/FrameFile.h"
 #include "file/formats/MPEGFrameFinder.h"
 #include "file/formats/VBRHeaders.h"
-#include "file/id3/ID3FileTag.h"
-#include "file/id3/ID3TagBase.h"
+#include "id3/ID3TagBase.h"
+#include "platform/Saturate.h"
 #include "utility/ByteWriter.h"
-#include "utility/Saturate.h"
 
 namespace {
 
@@ -123,11 +123,11 @@ void MPEGAudioFile::OpenFromDataSource() {
 
   ReadGaplessComment();
   const ByteSpan bytes = file.BytesAt(first.position, first.frameSize);
-  if (bytes.size() < first.frameSize) throw OSStatus{kFileError_InvalidFile};
+  if (bytes.size() < first.frameSize) Throw(kFileError_InvalidFile);
   ReadInformationFrame(first, bytes.first(first.frameSize));
   if (mInformation.packets > 0) {
     const auto next = finder.FindNextFrame(first, first.End(), 0);
-    if (!next) throw OSStatus{kFileError_InvalidFile};
+    if (!next) Throw(kFileError_InvalidFile);
     mDataOffset = next->position;
   }
   SetNumBytes(file.End() - mDataOffset);
@@ -218,7 +218,7 @@ Float64 MPEGAudioFile::GetEstimatedDuration() {
 }
 
 void MPEGAudioFile::GetPacketTableInfo(UInt32& ioSize, void* outInfo) {
-  if (mPacketTableInfo.validFrames < 0) throw OSStatus{kFileError_InvalidChunk};
+  if (mPacketTableInfo.validFrames < 0) Throw(kFileError_InvalidChunk);
   GiveRecord(mPacketTableInfo, ioSize, outInfo);
 }
 
@@ -230,7 +230,7 @@ void MPEGAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {
 QLRef MPEGAudioFile::GetLyrics() {
   const QLRef lyrics = mTag ? mTag->CopyFrame(FourCC("USLT")) : QLRef();
   QLStringRef text = nullptr;
-  if (!lyrics || !HvDictionary(lyrics).GetString("text", text)) throw OSStatus{kFileError_InvalidChunk};
+  if (!lyrics || !HvDictionary(lyrics).GetString("text", text)) Throw(kFileError_InvalidChunk);
   return QLRef::Retain(text);
 }
 
@@ -239,13 +239,13 @@ AudioFileValueInfo MPEGAudioFile::GetTagInfo() {
 }
 
 void MPEGAudioFile::GetTag(UInt32& ioSize, void* outTag) {
-  if (!mTag) throw OSStatus{kFileError_Unspecified};
+  if (!mTag) Throw(kFileError_Unspecified);
   GiveBytes(mTag->Read(), ioSize, outTag);
 }
 
 void MPEGAudioFile::SetTag(UInt32 size, const void* tag) {
   const bool isTag = size >= ID3TagBase::kTagHeaderSize && ID3TagBase(tag).Init();
-  if (!isTag || !GetTagInfo().writable) throw OSStatus{kFileError_Unspecified};
+  if (!isTag || !GetTagInfo().writable) Throw(kFileError_Unspecified);
   mDataSource->WriteBytes(0, {static_cast<const UInt8*>(tag), size});
   mTag = ID3FileTag::Open(*mDataSource, 0);
   mDataOffset = size;

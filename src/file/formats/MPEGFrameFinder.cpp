@@ -35,7 +35,7 @@ MPEGFrame MPEGFrameFinder::FindFirstFrame(SInt64 position) {
     if (StartsStream(*candidate)) return *candidate;
     position = candidate->position + 1;
   }
-  throw OSStatus{kFileError_InvalidFile};
+  Throw(kFileError_InvalidFile);
 }
 
 /// Whether more frames of the kind follow, or the data ends without a contradiction.
@@ -62,6 +62,6 @@ std::optional<MPEGFrame> MPEGFrameFinder::FindNextFrame(const MPEGPacketDesc& ki
     if (!frame || frame->IsLike(kind)) return frame;
     position = frame->position + 1;
   }
-  if (framesBefore < kMaximumCandidates) throw OSStatus{kFileError_InvalidFile};
+  if (framesBefore < kMaximumCandidates) Throw(kFileError_InvalidFile);
   return std::nullopt;
 }

@@ -2,8 +2,8 @@
 
 #include <optional>
 
+#include "bitstreams/MPEGPacketParser.h"
 #include "file/formats/FrameWindow.h"
-#include "file/formats/MPEGPacketParser.h"
 
 /// One frame of an MPEG audio stream, and where it starts.
 struct MPEGFrame : MPEGPacketDesc {

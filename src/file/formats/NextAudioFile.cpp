@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "file/formats/DataFormats.h"
+#include "platform/Saturate.h"
 #include "utility/ByteWriter.h"
-#include "utility/Saturate.h"
 
 namespace {
 
@@ -32,7 +32,7 @@ constexpr Encoding kEncodings[] = {
 const Encoding* FindEncoding(const AudioStreamBasicDescription& format) {
   const auto holds = [&](const Encoding& encoding) {
     if (format.formatID != encoding.formatID) return false;
-    if (format.formatID != FourCC("lpcm")) return true;
+    if (format.formatID != kFormatID_LinearPCM) return true;
     const UInt32 differentFlags = format.formatFlags ^ encoding.flags;
     return format.bitsPerChannel == encoding.bits && !(differentFlags & kStreamFormat_Float) &&
            (encoding.bits == 8 || !(differentFlags & kStreamFormat_BigEndian)) &&
@@ -53,7 +53,7 @@ class NextAudioFile : public AudioFileObject {
   void UpdateDataFormat(const AudioStreamBasicDescription& format) override;
   void UpdateSize() override;
   void CheckFilePosition(SInt64 position) override {
-    if (position >= SNDSoundStruct::kUnknownDataSize) throw OSStatus{kFileError_TooBig};
+    if (position >= SNDSoundStruct::kUnknownDataSize) Throw(kFileError_TooBig);
   }
 
   void WriteFormat(const AudioStreamBasicDescription& format);
@@ -69,7 +69,7 @@ void NextAudioFile::OpenFromDataSource() {
   // Whoever edits a file that was cut off must know where it really ends.
   const bool reachesEnd =
       header.dataSize == SNDSoundStruct::kUnknownDataSize || (CanWrite() && header.dataSize > present);
-  if (reachesEnd && present < 0) throw OSStatus{kFileError_InvalidFile};
+  if (reachesEnd && present < 0) Throw(kFileError_InvalidFile);
   const SInt64 dataSize = reachesEnd ? present : header.dataSize;
   SetNumBytes(dataSize);
   SetNumPackets(dataSize / mDataFormat.bytesPerPacket);
@@ -124,10 +124,10 @@ SNDSoundStruct SNDSoundStruct::Read(ByteReader& reader) {
 
 AudioStreamBasicDescription ASBDfromSNDSoundStruct(const SNDSoundStruct& header) {
   const auto* encoding = std::ranges::find(kEncodings, header.encoding, &Encoding::code);
-  if (encoding == std::end(kEncodings)) throw OSStatus{kFileError_UnsupportedDataFormat};
+  if (encoding == std::end(kEncodings)) Throw(kFileError_UnsupportedDataFormat);
   UInt32 frameBytes;
   if (__builtin_mul_overflow(encoding->bits / 8, header.channelCount, &frameBytes)) {
-    throw OSStatus{kFileError_UnsupportedDataFormat};
+    Throw(kFileError_UnsupportedDataFormat);
   }
   return {Float64(header.sampleRate),
           encoding->formatID,
@@ -153,8 +153,8 @@ std::vector<AudioStreamBasicDescription> NextAudioFormat::GetAvailableStreamDesc
   std::vector<AudioStreamBasicDescription> descriptions;
   for (const Encoding& encoding : kEncodings) {
     if (encoding.formatID != formatID) continue;
-    descriptions.push_back(formatID == FourCC("lpcm") ? LinearPCMToList(encoding.flags, encoding.bits)
-                                                      : CompressedFormatToList(formatID));
+    descriptions.push_back(formatID == kFormatID_LinearPCM ? LinearPCMToList(encoding.flags, encoding.bits)
+                                                           : CompressedFormatToList(formatID));
   }
   return descriptions;
 }

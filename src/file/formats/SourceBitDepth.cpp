@@ -7,7 +7,7 @@
 
 SInt32 GetSourceBitDepthFromASBD(const AudioStreamBasicDescription& description) {
   constexpr SInt32 kDepths[] = {0, 16, 20, 24, 32, 0, 0, 0};
-  return description.formatID == FourCC("qvls") ? kDepths[description.formatFlags & 7] : 0;
+  return description.formatID == kFormatID_Lossless ? kDepths[description.formatFlags & 7] : 0;
 }
 
 SInt32 SourceBitDepthFromText(std::string_view text) {

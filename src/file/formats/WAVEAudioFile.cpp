@@ -5,16 +5,16 @@
 #include <map>
 #include <string>
 
+#include "bitstreams/MPEGPacketParser.h"
 #include "file/InfoDictionary.h"
 #include "file/formats/AC3Bursts.h"
 #include "file/formats/ChunkyAudioFile.h"
 #include "file/formats/DataFormats.h"
-#include "file/formats/MPEGPacketParser.h"
 #include "file/formats/MarkerList.h"
 #include "file/formats/WAVEFormat.h"
 #include "format/FormatInformation.h"
+#include "platform/Saturate.h"
 #include "utility/HvAudioChannelLayout.h"
-#include "utility/Saturate.h"
 
 namespace {
 
@@ -160,13 +160,13 @@ bool WAVEAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& for
 
 void WAVEAudioFile::ParseAudioFile() {
   const Container container = ReadContainer();
-  if (container.id != kRIFF && container.id != kRF64) throw OSStatus{kFileError_InvalidFile};
-  if (container.formType != kWAVE) throw OSStatus{kFileError_Unspecified};
+  if (container.id != kRIFF && container.id != kRF64) Throw(kFileError_InvalidFile);
+  if (container.formType != kWAVE) Throw(kFileError_Unspecified);
   // Writing keeps the sizes of chunks in 32 bits.
-  if (container.id == kRF64 && CanWrite()) throw OSStatus{kFileError_Permissions};
+  if (container.id == kRF64 && CanWrite()) Throw(kFileError_Permissions);
   const bool isWhole = ParseChunks(container);
   const ChunkInfo* data = GetChunkByID(kData);
-  if (!data) throw OSStatus{kFileError_InvalidFile};
+  if (!data) Throw(kFileError_InvalidFile);
   mDataOffset = data->DataOffset();
   SetNumBytes(static_cast<SInt64>(data->DataSize()));
   ParseFormat();
@@ -191,7 +191,7 @@ bool WAVEAudioFile::ParseChunks(const Container& container) {
     const auto present = static_cast<UInt64>(std::max<SInt64>(0, fileSize - chunk->DataOffset()));
     if (dataSize > present) {
       // Perhaps the rest is still to come: then nobody else may write here.
-      if (CanWrite()) throw OSStatus{kFileError_InvalidFile};
+      if (CanWrite()) Throw(kFileError_InvalidFile);
       if (chunk->id != kData) break;
       isWhole = false;
     }
@@ -224,7 +224,7 @@ void WAVEAudioFile::ParseMPEGData() {
   const auto readFrame = [&](SInt64 position) {
     const std::vector<UInt8> header = mDataSource->ReadBlock(position, sizeof(UInt32));
     const MPEGPacketParser frame(header.data(), static_cast<UInt32>(header.size()));
-    if (!frame.IsValid()) throw OSStatus{kFileError_InvalidFile};
+    if (!frame.IsValid()) Throw(kFileError_InvalidFile);
     return frame.Desc();
   };
   const MPEGPacketDesc first = readFrame(mDataOffset);
@@ -238,7 +238,7 @@ void WAVEAudioFile::ParseMPEGData() {
 std::vector<UInt8> WAVEAudioFile::ReadFormatChunk() {
   constexpr UInt64 kLargestSize = 18 + UINT16_MAX;
   const ChunkInfo* chunk = GetChunkByID(kFormat);
-  if (!chunk) throw OSStatus{kFileError_InvalidFile};
+  if (!chunk) Throw(kFileError_InvalidFile);
   return mDataSource->ReadBlock(chunk->DataOffset(), std::min(chunk->DataSize(), kLargestSize));
 }
 
@@ -250,7 +250,7 @@ void WAVEAudioFile::InitializeDataSource(const AudioStreamBasicDescription& form
 
 void WAVEAudioFile::WriteFormat(const AudioStreamBasicDescription& format, UInt32 channelMask) {
   const auto chunk = MakeWAVEFormatChunk(format, channelMask);
-  if (!chunk) throw OSStatus{kFileError_UnsupportedDataFormat};
+  if (!chunk) Throw(kFileError_UnsupportedDataFormat);
   WriteFormatChunk(kFormat, chunk->Write());
   mFormatTag = chunk->formatTag;
   mChannelMask = channelMask;
@@ -271,18 +271,18 @@ AudioFileValueInfo WAVEAudioFile::GetMagicCookieDataSize() {
 
 void WAVEAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
   if (mAC3Bursts) return mAC3Bursts->GetMagicCookie(ioSize, outData);
-  if (!NeedsWAVEMagicCookie(mFormatTag)) throw OSStatus{kFileError_BadPropertySize};
+  if (!NeedsWAVEMagicCookie(mFormatTag)) Throw(kFileError_BadPropertySize);
   GiveBytes(MakeWAVEMagicCookie(ReadFormatChunk()), ioSize, outData);
 }
 
 AudioFileValueInfo WAVEAudioFile::GetChannelLayoutSize() {
-  if (!mAC3Bursts && mChannelMask == 0) throw OSStatus{kFileError_InvalidChunk};
+  if (!mAC3Bursts && mChannelMask == 0) Throw(kFileError_InvalidChunk);
   return {sizeof(AudioChannelLayout), true};
 }
 
 void WAVEAudioFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
   if (mAC3Bursts) return mAC3Bursts->GetChannelLayout(ioSize, outLayout);
-  if (mChannelMask == 0) throw OSStatus{kFileError_InvalidChunk};
+  if (mChannelMask == 0) Throw(kFileError_InvalidChunk);
   AudioChannelLayout layout{};
   layout.layoutTag = AudioFormatProperty_LayoutTagForBitmap(mChannelMask);
   layout.channelBitmap = mChannelMask;
@@ -290,14 +290,14 @@ void WAVEAudioFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
 }
 
 void WAVEAudioFile::SetChannelLayout(UInt32 size, const void* layoutBytes) {
-  if (!IsWholeChannelLayout(layoutBytes, size)) throw OSStatus{kFileError_BadPropertySize};
+  if (!IsWholeChannelLayout(layoutBytes, size)) Throw(kFileError_BadPropertySize);
   const auto& layout = *static_cast<const AudioChannelLayout*>(layoutBytes);
   const UInt32 channels = AudioFormatProperty_NumberOfChannelsForLayout(layout);
   const UInt32 bitmap = layout.layoutTag == kChannelLayoutTag_UseBitmap
                             ? layout.channelBitmap
                             : AudioFormatProperty_BitmapForLayoutTag(layout.layoutTag);
   if (channels != mDataFormat.channelsPerFrame || static_cast<UInt32>(std::popcount(bitmap)) != channels) {
-    throw OSStatus{kParameterError};
+    Throw(kParameterError);
   }
   WriteFormat(mDataFormat, bitmap);
 }
@@ -374,7 +374,7 @@ std::vector<UInt8> WAVEAudioFile::GetListChunkData(OSType formType) {
   if (!list) return {};
   const UInt64 size = list->DataSize() - sizeof formType;
   std::vector<UInt8> data = mDataSource->ReadBlock(list->DataOffset() + sizeof formType, size);
-  if (data.size() < size) throw OSStatus{-1};
+  if (data.size() < size) Throw(-1);
   return data;
 }
 

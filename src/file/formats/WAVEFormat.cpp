@@ -2,9 +2,10 @@
 
 #include <algorithm>
 
+#include "Sonorix/AudioFile.h"
 #include "file/formats/DataFormats.h"
+#include "platform/Saturate.h"
 #include "utility/ByteWriter.h"
-#include "utility/Saturate.h"
 
 namespace {
 
@@ -79,15 +80,15 @@ OSStatus FillDescriptionFromWAVEFormat(AudioStreamBasicDescription& description,
   UInt16 formatTag = chunk.formatTag;
   if (formatTag == Chunk::kExtensible) {
     if (!std::equal(std::begin(kSubFormatBase), std::end(kSubFormatBase), chunk.subFormat.begin() + sizeof formatTag)) {
-      return StatusCC("fmt?");
+      return kFileError_UnsupportedDataFormat;
     }
     formatTag = LoadLittle<UInt16>(chunk.subFormat.data());
   }
-  if (formatTag == 0) return StatusCC("fmt?");
+  if (formatTag == 0) return kFileError_UnsupportedDataFormat;
   const auto* row = std::ranges::find(kTags, formatTag, &TagRow::formatTag);
   if (row == std::end(kTags)) {
     description.formatID = kUnknownFormat;
-    return StatusCC("fmt?");
+    return kFileError_UnsupportedDataFormat;
   }
   description.formatID = row->formatID;
   description.sampleRate = chunk.sampleRate;
@@ -98,7 +99,7 @@ OSStatus FillDescriptionFromWAVEFormat(AudioStreamBasicDescription& description,
 
 std::optional<WAVEFormatChunkExtensible> MakeWAVEFormatChunk(const AudioStreamBasicDescription& description,
                                                              UInt32 channelMask) {
-  const bool isFloat = description.formatID == FourCC("lpcm") && description.formatFlags & kStreamFormat_Float;
+  const bool isFloat = description.formatID == kFormatID_LinearPCM && description.formatFlags & kStreamFormat_Float;
   const auto* row = std::ranges::find_if(
       kTags, [&](const TagRow& tag) { return tag.formatID == description.formatID && tag.isFloat == isFloat; });
   if (row == std::end(kTags) || row->formatTag == Chunk::kMPEGLayer3) return std::nullopt;

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "bitstreams/ACMP4BitStreams.h"
 #include "file/mp4/MP4AudioFormat.h"
 #include "file/mp4/MP4SampleEntry.h"
-#include "file/mp4/bitstreams/ACMP4BitStreams.h"
 #include "file/mp4/boxes/MP4HeaderBoxes.h"
 #include "file/mp4/boxes/MP4SampleDescription.h"
 #include "format/FormatInformation.h"
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 const AudioFileProperty* MP4AudioFile::FindProperty(UInt32 id) {
   using Self = MP4AudioFile;
@@ -36,9 +36,9 @@ const AudioFileProperty* MP4AudioFile::FindProperty(UInt32 id) {
 }
 
 void MP4AudioFile::OpenFromDataSource() {
-  if (CanWrite()) throw OSStatus{kFileError_Permissions};
+  if (CanWrite()) Throw(kFileError_Permissions);
   const std::vector<UInt8> start = mDataSource->ReadBlock(0, kMaximumMP4FileTypeSize);
-  if (!IsValidDataForMP4FileType(start, mFileType)) throw OSStatus{kFileError_InvalidFile};
+  if (!IsValidDataForMP4FileType(start, mFileType)) Throw(kFileError_InvalidFile);
   mMajorBrand = GetMajorBrand(start);
   FindTopLevelBoxes();
 
@@ -50,7 +50,7 @@ void MP4AudioFile::OpenFromDataSource() {
 MP4AudioFile::Movie MP4AudioFile::ReadMovie() {
   std::vector<UInt8> bytes = mDataSource->ReadBlock(mMovie.position, mMovie.size);
   const auto box = MP4BoxWalk(bytes).Next();
-  if (!box) throw OSStatus{kFileError_InvalidFile};
+  if (!box) Throw(kFileError_InvalidFile);
   return {std::move(bytes), *box};
 }
 
@@ -72,28 +72,28 @@ void MP4AudioFile::FindTopLevelBoxes() {
     if (header.type == FourCC("moov") && mMovie.size == 0) mMovie = place;
     if (header.type == FourCC("moof")) mMovieFragments.push_back(place);
     if (header.type == FourCC("mdat") && mData.size == 0) {
-      if (!header.isWhole) throw OSStatus{kFileError_InvalidFile};
+      if (!header.isWhole) Throw(kFileError_InvalidFile);
       mData = place;
     }
     position += place.size;
   }
   // Garbage behind the recording does no harm.
-  if (mMovie.size == 0 || (!isReadable && mData.size == 0)) throw OSStatus{kFileError_InvalidFile};
+  if (mMovie.size == 0 || (!isReadable && mData.size == 0)) Throw(kFileError_InvalidFile);
   mIsOptimized = mData.size != 0 && mData.position + mData.size == fileSize;
 }
 
 void MP4AudioFile::UseAudioTrack(const MP4Box& movie, UInt32 index) {
   const std::vector<MP4Box> tracks = FindMP4AudioTracks(movie);
-  if (index >= tracks.size()) throw OSStatus{kFileError_InvalidFile};
+  if (index >= tracks.size()) Throw(kFileError_InvalidFile);
   const auto fileSize = static_cast<UInt64>(mDataSource->GetSize());
   MP4Parser_PacketProvider track(tracks[index], fileSize);
   AddTrackFragments(track);
-  if (track.GetNumPackets() > fileSize || track.GetNumBytes() > fileSize) throw OSStatus{kFileError_Unspecified};
+  if (track.GetNumPackets() > fileSize || track.GetNumBytes() > fileSize) Throw(kFileError_Unspecified);
 
   std::optional<AudioFilePacketTableInfo> info = FindPacketTableInfo(track, movie);
   // The movie's tags are about its first track.
   if (!info && index == 0) info = PacketTableInfoFromOrbixaUserData(movie);
-  if (!info && track.GetASBD().formatID == FourCC("qvls")) info = ReadLengthOfLastPacket(track);
+  if (!info && track.GetASBD().formatID == kFormatID_Lossless) info = ReadLengthOfLastPacket(track);
 
   SetDataFormat(track.GetASBD());
   mDataOffset = static_cast<SInt64>(track.GetDataOffset());
@@ -123,7 +123,7 @@ void MP4AudioFile::AddTrackFragments(MP4Parser_PacketProvider& track) {
 std::optional<AudioFilePacketTableInfo> MP4AudioFile::FindPacketTableInfo(const MP4Parser_PacketProvider& track,
                                                                           const MP4Box& movie) {
   const AudioStreamBasicDescription& format = track.GetASBD();
-  const bool isAC3 = format.formatID == FourCC("ac-3");
+  const bool isAC3 = format.formatID == kFormatID_AC3;
   if (mMajorBrand == FourCC("M4V ") && (isAC3 || IsFormatAAC(format.formatID))) {
     // Videos have edit lists for other reasons.
     const SInt32 priming = isAC3 ? 1275 : 2112;
@@ -153,8 +153,8 @@ std::optional<AudioFilePacketTableInfo> MP4AudioFile::ReadLengthOfLastPacket(con
 }
 
 void MP4AudioFile::SelectAudioTrack(UInt32 index) {
-  if (IsNew()) throw OSStatus{kFileError_UnsupportedOperation};
-  if (index >= mTrackCount) throw OSStatus{kFileError_Unspecified};
+  if (IsNew()) Throw(kFileError_UnsupportedOperation);
+  if (index >= mTrackCount) Throw(kFileError_Unspecified);
   if (index == mTrackIndex) return;
   UseAudioTrack(ReadMovie().box, index);
 }
@@ -163,7 +163,7 @@ void MP4AudioFile::ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPacke
                                SInt64 start, UInt32& ioPackets, void* buffer) {
   outBytes = 0;
   const UInt32 wanted = std::exchange(ioPackets, 0);
-  if (start < 0 || !buffer) throw OSStatus{kParameterError};
+  if (start < 0 || !buffer) Throw(kParameterError);
   if (start >= GetNumPackets()) return;
   const MP4PacketIndex& index = Packets();
   UInt64 packet = start;
@@ -189,7 +189,7 @@ void MP4AudioFile::ReadPacketData(bool useCache, UInt32& ioBytes, AudioStreamPac
                                   SInt64 start, UInt32& ioPackets, void* buffer) {
   const UInt32 room = std::exchange(ioBytes, 0);
   const UInt32 wanted = std::exchange(ioPackets, 0);
-  if (start < 0 || !buffer) throw OSStatus{kParameterError};
+  if (start < 0 || !buffer) Throw(kParameterError);
   UInt64 bytes = 0;
   while (ioPackets < wanted && start + ioPackets < GetNumPackets()) {
     bytes += Packets().SizeOf(start + ioPackets);
@@ -222,7 +222,7 @@ UInt32 MP4AudioFile::IsBehindLastPacket() {
 }
 
 UInt32 MP4AudioFile::GetIsOptimizedFile() {
-  if (!IsNew() && mData.size == 0) throw OSStatus{kFileError_Unspecified};
+  if (!IsNew() && mData.size == 0) Throw(kFileError_Unspecified);
   return mIsOptimized;
 }
 
@@ -230,7 +230,7 @@ AudioFilePacketTableInfo MP4AudioFile::GetPacketTableInfo() {
   if (mPacketTableInfo) return *mPacketTableInfo;
   const SInt64 frames = GetNumPackets() * mDataFormat.framesPerPacket;
   if (IsNew()) return {frames, 0, 0};
-  if (!IsFormatAAC(mDataFormat.formatID)) throw OSStatus{kFileError_InvalidChunk};
+  if (!IsFormatAAC(mDataFormat.formatID)) Throw(kFileError_InvalidChunk);
 
   // What encoders usually put before the recording.
   UInt32 priming = 0;
@@ -249,13 +249,13 @@ AudioFileValueInfo MP4AudioFile::GetMagicCookieDataSize() {
 
 void MP4AudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
   const std::vector<UInt8>& cookie = MagicCookie();
-  if (IsNew() && cookie.empty()) throw OSStatus{kFileError_Unspecified};
+  if (IsNew() && cookie.empty()) Throw(kFileError_Unspecified);
   GiveBytes(cookie, ioSize, outData);
 }
 
 std::vector<AudioFormatListItem> MP4AudioFile::MakeFormatList() {
   const std::vector<UInt8>& cookie = MagicCookie();
-  if (IsNew() && cookie.empty()) throw OSStatus{kFileError_Unspecified};
+  if (IsNew() && cookie.empty()) Throw(kFileError_Unspecified);
   AudioStreamBasicDescription format{};
   format.sampleRate = mDataFormat.sampleRate;
   format.formatID = mDataFormat.formatID;
@@ -277,13 +277,13 @@ void MP4AudioFile::GetFormatList(UInt32& ioSize, void* outItems) { GiveRecords(M
 
 AudioFileValueInfo MP4AudioFile::GetChannelLayoutSize() {
   if (!IsNew()) return {mTrack->GetChannelLayoutTag() ? UInt32{sizeof(AudioChannelLayout)} : 0, false};
-  if (mMagicCookie.empty()) throw OSStatus{kFileError_Unspecified};
+  if (mMagicCookie.empty()) Throw(kFileError_Unspecified);
   return {MP4SampleEntryType(mDataFormat.formatID) != FourCC("mp4a") ? UInt32{sizeof(AudioChannelLayout)} : 0, false};
 }
 
 void MP4AudioFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
   const UInt32 size = GetChannelLayoutSize().size;
-  if (ioSize < size) throw OSStatus{kFileError_BadPropertySize};
+  if (ioSize < size) Throw(kFileError_BadPropertySize);
   ioSize = size;
   if (size == 0) return;
   AudioChannelLayout layout{};
@@ -313,13 +313,13 @@ AudioFileValueInfo MP4AudioFile::GetSoundCheckDictionarySize() {
 }
 
 void MP4AudioFile::GetSoundCheckDictionary(HvQLDictionary& dictionary) {
-  if (IsNew()) throw OSStatus{kFileError_InvalidFile};
+  if (IsNew()) Throw(kFileError_InvalidFile);
   FillSoundCheckDictionary(ReadMovie().box, mDataFormat.channelsPerFrame, dictionary);
 }
 
 QLRef MP4AudioFile::GetAlbumArtwork() {
   QLRef artwork = mMetaData.albumArtwork;
   if (!IsNew()) artwork = CopyAlbumArtFromOrbixaUserData(ReadMovie().box);
-  if (!artwork) throw OSStatus{kFileError_InvalidChunk};
+  if (!artwork) Throw(kFileError_InvalidChunk);
   return artwork;
 }

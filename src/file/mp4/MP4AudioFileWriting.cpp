@@ -3,13 +3,13 @@
 #include <cmath>
 
 #include "Sonorix/AudioFormat.h"
-#include "file/formats/AC3Header.h"
+#include "bitstreams/AC3Header.h"
 #include "file/mp4/MP4AudioFile.h"
 #include "file/mp4/MP4AudioFormat.h"
 #include "file/mp4/MP4SampleEntry.h"
 #include "file/mp4/boxes/MP4BoxWriter.h"
 #include "file/mp4/boxes/MP4SampleDescription.h"
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 
@@ -48,7 +48,7 @@ void MP4AudioFile::InitializeDataSource(const AudioStreamBasicDescription& forma
 
 void MP4AudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
   if (GetNumPackets() > 0 && format.bytesPerPacket != mDataFormat.bytesPerPacket) {
-    throw OSStatus{kFileError_UnsupportedOperation};
+    Throw(kFileError_UnsupportedOperation);
   }
   SetDataFormat(format);
   if (GetNumPackets() == 0) mMovieBox.emplace(format.bytesPerPacket);
@@ -56,14 +56,14 @@ void MP4AudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
 
 void MP4AudioFile::SetMagicCookieData(UInt32 size, const void* data) {
   std::vector<UInt8> cookie(static_cast<const UInt8*>(data), static_cast<const UInt8*>(data) + size);
-  if (!IsMP4MagicCookie(mDataFormat.formatID, cookie)) throw OSStatus{kFileError_InvalidChunk};
+  if (!IsMP4MagicCookie(mDataFormat.formatID, cookie)) Throw(kFileError_InvalidChunk);
   AudioStreamBasicDescription format = mDataFormat;
   UInt32 formatSize = sizeof format;
   if (AudioFormatGetProperty(kFormatProperty_FormatInfo, size, cookie.data(), &formatSize, &format) == kNoError) {
     UpdateDataFormat(format);
     if (format.framesPerPacket != 0) mMovieBox->SetFramesPerPacket(format.framesPerPacket);
   }
-  if (mDataFormat.formatID == FourCC("samr")) std::memcpy(&cookie[26], "damr", 4);
+  if (mDataFormat.formatID == kFormatID_AMR) std::memcpy(&cookie[26], "damr", 4);
   mMagicCookie = std::move(cookie);
 }
 
@@ -82,25 +82,25 @@ void MP4AudioFile::SetSoundCheckDictionary(const HvQLDictionary& dictionary) {
 }
 
 void MP4AudioFile::SetAlbumArtwork(QLDataRef artwork) {
-  if (mFileType != kFileType_M4A) throw OSStatus{kFileError_UnsupportedProperty};
+  if (mFileType != kFileType_M4A) Throw(kFileError_UnsupportedProperty);
   mMetaData.albumArtwork = QLRef::Retain(artwork);
 }
 
 void MP4AudioFile::SetSourceBitDepth(SInt32 depth) {
   if (!CanWrite() || mFileType != kFileType_M4A || !IsFormatAAC(mDataFormat.formatID)) {
-    throw OSStatus{kFileError_UnsupportedProperty};
+    Throw(kFileError_UnsupportedProperty);
   }
   mSourceBitDepth = depth;
 }
 
 void MP4AudioFile::SetReserveDuration(Float64 seconds) {
-  if (GetNumPackets() > 0) throw OSStatus{kFileError_UnsupportedOperation};
-  if (!std::isfinite(seconds) || seconds < 0) throw OSStatus{kParameterError};
+  if (GetNumPackets() > 0) Throw(kFileError_UnsupportedOperation);
+  if (!std::isfinite(seconds) || seconds < 0) Throw(kParameterError);
   mReserveDuration = seconds;
 }
 
 void MP4AudioFile::CheckFilePosition(SInt64 position) {
-  if (position > GetNumBytes()) throw OSStatus{kFileError_InvalidPacket};
+  if (position > GetNumBytes()) Throw(kFileError_InvalidPacket);
 }
 
 SInt64 MP4AudioFile::CalculateDataOffset(Float64 seconds) const {
@@ -115,11 +115,11 @@ SInt64 MP4AudioFile::CalculateDataOffset(Float64 seconds) const {
 }
 
 void MP4AudioFile::BeginAudioData(ByteSpan firstPacket) {
-  const SInt64 offset = mDataFormat.formatID == FourCC("samr") ? kAMRDataOffset : CalculateDataOffset(mReserveDuration);
+  const SInt64 offset = mDataFormat.formatID == kFormatID_AMR ? kAMRDataOffset : CalculateDataOffset(mReserveDuration);
   // Written, not skipped: then the movie box finds its place also on a full disk.
   ReserveFileSize(offset);
   mDataOffset = offset;
-  if (!mMagicCookie.empty() || mDataFormat.formatID != FourCC("ac-3")) return;
+  if (!mMagicCookie.empty() || mDataFormat.formatID != kFormatID_AC3) return;
 
   // Encoders of AC-3 give no cookie, but every packet tells what it would.
   UInt8 cookie[kAC3CookieSize];
@@ -135,10 +135,10 @@ void MP4AudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
   const UInt32 packetSize = mDataFormat.bytesPerPacket;
   UInt32 count = ioPackets;
   if (count == 0) return;
-  if (start != GetNumPackets() || (!descriptions && packetSize == 0)) throw OSStatus{kFileError_InvalidPacket};
-  if (!buffer) throw OSStatus{kFileError_Unspecified};
+  if (start != GetNumPackets() || (!descriptions && packetSize == 0)) Throw(kFileError_InvalidPacket);
+  if (!buffer) Throw(kFileError_Unspecified);
   // An incomplete packet at the end of an AMR stream is dropped, and counts as written when it is alone.
-  if (mDataFormat.formatID == FourCC("samr") && packetSize != 0 && bytes % packetSize != 0 && --count == 0) return;
+  if (mDataFormat.formatID == kFormatID_AMR && packetSize != 0 && bytes % packetSize != 0 && --count == 0) return;
 
   const auto packetAt = [&](UInt32 index) {
     AudioStreamPacketDescription packet{SInt64{index} * packetSize, 0, packetSize};
@@ -149,7 +149,7 @@ void MP4AudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
   for (UInt32 i = 0; i < count; ++i) {
     const AudioStreamPacketDescription packet = packetAt(i);
     if (packet.startOffset < 0 || packet.startOffset > bytes || packet.dataByteSize > bytes - packet.startOffset) {
-      throw OSStatus{kFileError_BadPropertySize};
+      Throw(kFileError_BadPropertySize);
     }
   }
 
@@ -218,7 +218,7 @@ std::vector<UInt8> MP4AudioFile::SerializeMovieBox() const {
 /// The file is a type box, room for the movie box, and the audio data in a box of its own. A movie box that is too
 /// large for its room goes behind the audio data, unless that shall be last.
 void MP4AudioFile::WriteMovieBox() {
-  if (!IsMP4MagicCookie(mDataFormat.formatID, mMagicCookie)) throw OSStatus{kFileError_Unspecified};
+  if (!IsMP4MagicCookie(mDataFormat.formatID, mMagicCookie)) Throw(kFileError_Unspecified);
   const auto roomStart = static_cast<SInt64>(MakeMP4FileTypeBox(mFileType).size());
   std::vector<UInt8> box = SerializeMovieBox();
   if (GetNumPackets() == 0) {

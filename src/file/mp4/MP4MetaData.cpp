@@ -5,10 +5,10 @@
 #include "Sonorix/AudioFile.h"
 #include "file/InfoDictionary.h"
 #include "file/formats/VBRHeaders.h"
-#include "file/id3/ID3TagBase.h"
 #include "file/mp4/boxes/MP4BoxWriter.h"
 #include "file/mp4/boxes/MP4HeaderBoxes.h"
-#include "utility/Saturate.h"
+#include "id3/ID3TagBase.h"
+#include "platform/Saturate.h"
 
 namespace {
 
@@ -279,7 +279,7 @@ void MP4MetaData::SetSoundCheck(const HvQLDictionary& dictionary, UInt32 channel
   std::vector<UInt32> words;
   for (const char* key : kSoundCheckKeys) {
     QLStringRef string = nullptr;
-    if (!dictionary.GetString(key, string)) throw OSStatus{kFileError_Unspecified};
+    if (!dictionary.GetString(key, string)) Throw(kFileError_Unspecified);
     const std::string numbers = HvQLString::GetText(string, kQLEncoding_System8);
     const char* next = numbers.data();
     const char* const end = next + numbers.size();

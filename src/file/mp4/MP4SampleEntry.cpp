@@ -1,9 +1,9 @@
 #include "file/mp4/MP4SampleEntry.h"
 
-#include "file/formats/AC3Header.h"
+#include "bitstreams/AC3Header.h"
 #include "file/formats/SourceBitDepth.h"
 #include "file/mp4/boxes/MP4BoxWriter.h"
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 
@@ -57,8 +57,8 @@ std::vector<UInt8> MakeMP4SampleEntry(const AudioStreamBasicDescription& format,
                                       SInt32 sourceBitDepth) {
   // Readers take channels, depth and rate from the cookie: the fields here are what they always were.
   UInt32 sampleRate = SaturateTo<UInt32>(format.sampleRate);
-  if (format.formatID == FourCC("samr")) sampleRate = 8000;
-  if (format.formatID == FourCC("qvls")) sampleRate = 44100;
+  if (format.formatID == kFormatID_AMR) sampleRate = 8000;
+  if (format.formatID == kFormatID_Lossless) sampleRate = 44100;
 
   ByteWriter out;
   WriteMP4Box(out, MP4SampleEntryType(format.formatID), [&] {

@@ -1,7 +1,7 @@
 #include "file/stream/AC3AudioStream.h"
 
-#include "file/formats/AC3Header.h"
-#include "file/id3/ID3TagBase.h"
+#include "bitstreams/AC3Header.h"
+#include "id3/ID3TagBase.h"
 
 bool AC3AudioStream::ReadHeader(ByteSpan bytes, Frame& frame) {
   const auto sync = LoadBig<UInt16>(bytes.data());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "file/ADTSCookie.h"
 #include "format/FormatInformation.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "file/formats/ADTSPacket.h"
+#include "bitstreams/ADTSPacket.h"
 #include "file/stream/FrameStream.h"
 
 /// Raw AAC. Packets are the frames without their headers.

@@ -5,7 +5,7 @@ void AIFFAudioStream::ReadFileHeader(ByteReader& header) {
   header.Skip(4);
   const UInt32 form = header.Be32();
   mIsAIFC = form == FourCC("AIFC");
-  if (container != FourCC("FORM") || (!mIsAIFC && form != FourCC("AIFF"))) throw OSStatus{kFileStreamError_InvalidFile};
+  if (container != FourCC("FORM") || (!mIsAIFC && form != FourCC("AIFF"))) Throw(kFileStreamError_InvalidFile);
 }
 
 ChunkStream::Chunk AIFFAudioStream::ReadChunkHeader(ByteReader& header) {
@@ -20,7 +20,7 @@ bool AIFFAudioStream::WantsChunk(UInt32 type) const {
 void AIFFAudioStream::ReadChunk(UInt32 type, ByteSpan data) {
   if (type == FourCC("COMM")) {
     mCommon = AIFF_ExtCommonChunk::Read(data, mIsAIFC);
-    if (mCommon->channels <= 0) throw OSStatus{kFileStreamError_InvalidFile};
+    if (mCommon->channels <= 0) Throw(kFileStreamError_InvalidFile);
   } else if (type == FourCC("CHAN")) {
     TakeChannelLayout(data);
   } else {
@@ -30,10 +30,10 @@ void AIFFAudioStream::ReadChunk(UInt32 type, ByteSpan data) {
 }
 
 void AIFFAudioStream::BeginAudio(const Chunk& chunk, ByteReader& header) {
-  if (!mCommon) throw OSStatus{kFileStreamError_NotOptimized};
+  if (!mCommon) Throw(kFileStreamError_NotOptimized);
   const UInt32 offset = header.Be32();
   const SInt64 numBytes = chunk.size - static_cast<SInt64>(header.Size()) - offset;
-  if (numBytes < 0) throw OSStatus{kFileStreamError_InvalidFile};
+  if (numBytes < 0) Throw(kFileStreamError_InvalidFile);
   FillDescriptionFromCommonChunk(*mCommon, mDataFormat, mMagicCookie);
   AnnounceAudio(numBytes, Input().Position() + offset);
 }

@@ -3,18 +3,18 @@
 #include <algorithm>
 
 #include "Sonorix/AudioFormat.h"
-#include "file/formats/AMRFrames.h"
+#include "bitstreams/AMRFrames.h"
 
 bool AMRAudioStream::ParseHeader() {
   const UInt8* magic = Input().Peek(kAMRMagic.size());
   if (!magic) return false;
   Announce(kFileProperty_FileType);
-  if (!std::equal(kAMRMagic.begin(), kAMRMagic.end(), magic)) throw OSStatus{kFileStreamError_InvalidFile};
+  if (!std::equal(kAMRMagic.begin(), kAMRMagic.end(), magic)) Throw(kFileStreamError_InvalidFile);
   Input().Skip(kAMRMagic.size());
 
   mMagicCookie.resize(kAMRMagicCookieSize);
   InitAMRMagicCookie(mMagicCookie.data());
-  mDataFormat = {.sampleRate = 8000, .formatID = FourCC("samr"), .channelsPerFrame = 1};
+  mDataFormat = {.sampleRate = 8000, .formatID = kFormatID_AMR, .channelsPerFrame = 1};
   UInt32 size = sizeof mDataFormat;
   AudioFormatGetProperty(kFormatProperty_FormatInfo, static_cast<UInt32>(mMagicCookie.size()), mMagicCookie.data(),
                          &size, &mDataFormat);
@@ -32,7 +32,7 @@ AMRAudioStream::Frames AMRAudioStream::Measure(ByteSpan bytes) const {
   Frames frames = {};
   while (frames.count < mFramesPerPacket && frames.bytes < bytes.size()) {
     const UInt32 size = AMRFrameSize(bytes[frames.bytes]);
-    if (size == 0) throw OSStatus{kFileStreamError_InvalidFile};
+    if (size == 0) Throw(kFileStreamError_InvalidFile);
     if (size > bytes.size() - frames.bytes) break;
     frames.bytes += size;
     ++frames.count;

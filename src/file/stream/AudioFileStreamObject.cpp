@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/Saturate.h"
 #include "utility/HvAudioChannelLayout.h"
-#include "utility/Saturate.h"
 
 namespace {
 
@@ -47,7 +47,7 @@ void AudioFileStreamObject::Parse() {
   if (mDiscontinuityPending) {
     if (!HandleDiscontinuity()) {
       Input().Skip(Input().Available().size());
-      throw OSStatus{kFileStreamError_Discontinuity};
+      Throw(kFileStreamError_Discontinuity);
     }
     mDiscontinuityPending = false;
     Input().ForgetKept();
@@ -87,7 +87,7 @@ bool AudioFileStreamObject::GeneratePackets() {
     if (!packet || (GetDataEnd() >= 0 && packet->offset + packet->size > GetDataEnd())) return true;
 
     const SInt64 distance = mDataOffset + packet->offset - Input().Position();
-    if (distance < 0) throw OSStatus{kFileStreamError_NotOptimized};
+    if (distance < 0) Throw(kFileStreamError_NotOptimized);
     Input().Skip(distance);
     if (!Input().Peek(packet->size)) return false;
 

@@ -1,8 +1,8 @@
 #include "file/stream/AudioFileStreamRecognizer.h"
 
 #include "file/AudioFileFormatRegistry.h"
-#include "file/id3/ID3TagBase.h"
 #include "file/stream/StreamParsers.h"
+#include "id3/ID3TagBase.h"
 
 namespace {
 
@@ -23,7 +23,7 @@ OSType Recognize(ByteSpan data, OSType hint) {
 bool AudioFileStreamRecognizer::ParseHeader() {
   if (!Input().Peek(kBytesToRecognize)) return false;
   auto parser = NewStreamParser(Stream(), Recognize(Input().Available(), Stream().FileTypeHint()));
-  if (!parser) throw OSStatus{kFileStreamError_UnsupportedFileType};
+  if (!parser) Throw(kFileStreamError_UnsupportedFileType);
   Stream().SetNextParser(std::move(parser));
   return true;
 }

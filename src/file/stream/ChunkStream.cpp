@@ -25,10 +25,10 @@ bool ChunkStream::ParseHeader() {
       BeginAudio(chunk, header);
       return true;
     }
-    if (chunk.size < 0) throw OSStatus{kFileStreamError_Unspecified};
+    if (chunk.size < 0) Throw(kFileStreamError_Unspecified);
     const UInt64 size = mTraits.chunkHeaderSize + static_cast<UInt64>(chunk.size);
     if (WantsChunk(chunk.type)) {
-      if (chunk.size > UINT32_MAX) throw OSStatus{kFileStreamError_Unspecified};
+      if (chunk.size > UINT32_MAX) Throw(kFileStreamError_Unspecified);
       bytes = Input().Peek(size);
       if (!bytes) return false;
       ReadChunk(chunk.type, {bytes + mTraits.chunkHeaderSize, static_cast<size_t>(chunk.size)});
@@ -39,7 +39,7 @@ bool ChunkStream::ParseHeader() {
 }
 
 void ChunkStream::TakeChannelLayout(ByteSpan data) {
-  if (data.size() < AudioChannelLayoutSize(0)) throw OSStatus{kFileStreamError_InvalidFile};
+  if (data.size() < AudioChannelLayoutSize(0)) Throw(kFileStreamError_InvalidFile);
   mChannelLayout.assign(data.begin(), data.end());
   AudioChannelLayout_BtoN(reinterpret_cast<AudioChannelLayout*>(mChannelLayout.data()),
                           static_cast<UInt32>(mChannelLayout.size()));

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "Sonorix/AudioFormat.h"
-#include "file/id3/ID3TagBase.h"
-#include "utility/Saturate.h"
+#include "id3/ID3TagBase.h"
+#include "platform/Saturate.h"
 
 namespace {
 

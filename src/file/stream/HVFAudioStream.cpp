@@ -18,7 +18,7 @@ constexpr UInt32 kInfo = FourCC("info");
 
 void HVFAudioStream::ReadFileHeader(ByteReader& header) {
   if (header.Be32() != HVFFileHeader::kFileType || header.Be16() != HVFFileHeader::kVersion) {
-    throw OSStatus{kFileStreamError_InvalidFile};
+    Throw(kFileStreamError_InvalidFile);
   }
 }
 
@@ -98,7 +98,7 @@ void HVFAudioStream::ReadSourceBitDepth(ByteSpan data) {
 }
 
 void HVFAudioStream::BeginAudio(const Chunk& chunk, ByteReader& header) {
-  if (!WasAnnounced(kFileProperty_DataFormat)) throw OSStatus{kFileStreamError_InvalidFile};
+  if (!WasAnnounced(kFileProperty_DataFormat)) Throw(kFileStreamError_InvalidFile);
   if (chunk.size > static_cast<SInt64>(header.Size())) {
     mNumBytes = chunk.size - static_cast<SInt64>(header.Size());
     if (mDataFormat.bytesPerPacket != 0) mNumPackets = mNumBytes / mDataFormat.bytesPerPacket;
@@ -106,7 +106,7 @@ void HVFAudioStream::BeginAudio(const Chunk& chunk, ByteReader& header) {
   }
   mDataOffset = Input().Position();
   Announce(kFileProperty_DataOffset);
-  if (mDataFormat.bytesPerPacket == 0 && !mPacketTable) throw OSStatus{kFileStreamError_NotOptimized};
+  if (mDataFormat.bytesPerPacket == 0 && !mPacketTable) Throw(kFileStreamError_NotOptimized);
   Announce(kFileStreamProperty_ReadyToProducePackets);
 }
 

@@ -1,7 +1,7 @@
 #include "file/stream/ID3FileStream.h"
 
-#include "file/id3/ID3TagBase.h"
 #include "file/stream/AudioFileStreamRecognizer.h"
+#include "id3/ID3TagBase.h"
 #include "utility/HvQLCollections.h"
 
 namespace {
@@ -60,7 +60,7 @@ bool ID3FileStream::ParseHeader() {
   const UInt8* header = Input().Peek(ID3TagBase::kTagHeaderSize);
   if (!header) return false;
   const UInt32 size = ID3Size({header, ID3TagBase::kTagHeaderSize});
-  if (size == 0) throw OSStatus{kFileStreamError_InvalidFile};
+  if (size == 0) Throw(kFileStreamError_InvalidFile);
 
   const bool wantsLyrics = Stream().IsCachedUserProperty(kFileProperty_Lyrics);
   if (IsV2Tag(header) && (wantsLyrics || Stream().IsCachedUserProperty(kPrivateData))) {

@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "file/formats/MPEGPacketParser.h"
+#include "bitstreams/MPEGPacketParser.h"
 #include "file/formats/VBRHeaders.h"
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 

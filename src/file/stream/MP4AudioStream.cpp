@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <limits>
 
+#include "bitstreams/DecoderConfigDescr.h"
 #include "file/mp4/MP4AudioFormat.h"
 #include "file/mp4/MP4MetaData.h"
-#include "file/mp4/bitstreams/DecoderConfigDescr.h"
 #include "format/FormatInformation.h"
 
 namespace {
@@ -34,7 +34,7 @@ std::optional<MP4AudioStream::Box> MP4AudioStream::PeekBox() {
   if (size == 0) {
     box.end = kEndOfStream;
   } else if (size < box.headerSize || size > static_cast<UInt64>(kEndOfStream - position)) {
-    throw OSStatus{kFileStreamError_InvalidFile};
+    Throw(kFileStreamError_InvalidFile);
   } else {
     box.end = position + static_cast<SInt64>(size);
   }
@@ -49,7 +49,7 @@ std::optional<MP4Box> MP4AudioStream::PeekWhole(const Box& box) {
 }
 
 void MP4AudioStream::MoveTo(SInt64 position) {
-  if (position < Input().Position()) throw OSStatus{kFileStreamError_NotOptimized};
+  if (position < Input().Position()) Throw(kFileStreamError_NotOptimized);
   Input().Skip(position - Input().Position());
 }
 
@@ -67,13 +67,13 @@ bool MP4AudioStream::ReadFileType() {
   const auto box = PeekBox();
   if (!box) return false;
   if (box->type != FourCC("ftyp") || box->end - mStart > kLargestFileTypeBox) {
-    throw OSStatus{kFileStreamError_InvalidFile};
+    Throw(kFileStreamError_InvalidFile);
   }
   const UInt8* bytes = Input().Peek(box->end - mStart);
   if (!bytes) return false;
   const ByteSpan whole(bytes, box->end - mStart);
   mMajorBrand = GetMajorBrand(whole);
-  if (mMajorBrand == 0 || !IsValidDataForMP4FileType(whole, FileType())) throw OSStatus{kFileStreamError_InvalidFile};
+  if (mMajorBrand == 0 || !IsValidDataForMP4FileType(whole, FileType())) Throw(kFileStreamError_InvalidFile);
   mNextBox = box->end;
   return true;
 }
@@ -95,7 +95,7 @@ bool MP4AudioStream::FindMediaData() {
       if (whole) ReadFragment(*whole);
     } else if (box->type == FourCC("mdat")) {
       // The packets must be known before their bytes come.
-      if (!mTrack || mTrack->GetNumPackets() == mPacketsBeforeData) throw OSStatus{kFileStreamError_NotOptimized};
+      if (!mTrack || mTrack->GetNumPackets() == mPacketsBeforeData) Throw(kFileStreamError_NotOptimized);
       mPacketsBeforeData = mTrack->GetNumPackets();
       mNextBox = box->end;
       mInMediaData = true;
@@ -114,10 +114,10 @@ bool MP4AudioStream::ReadMovie() {
   while (Input().Position() < mMovieEnd) {
     const auto box = PeekBox();
     if (!box) return false;
-    if (box->end > mMovieEnd) throw OSStatus{kFileStreamError_InvalidFile};
+    if (box->end > mMovieEnd) Throw(kFileStreamError_InvalidFile);
 
     if (box->type == FourCC("mvhd")) {
-      if (box->end - Input().Position() > kLargestMovieHeader) throw OSStatus{kFileStreamError_InvalidFile};
+      if (box->end - Input().Position() > kLargestMovieHeader) Throw(kFileStreamError_InvalidFile);
       if (!Input().Peek(box->end - Input().Position())) return false;
       if (const auto header = ReadBox(PeekWhole(*box), MP4MovieHeaderBox::Read)) mMovieTimeScale = header->timeScale;
     } else if (box->type == FourCC("trak") && !mTrack) {
@@ -176,7 +176,7 @@ void MP4AudioStream::AnnounceTrack() {
     Announce(kFileProperty_NumberPackets);
   } else {
     // Fragments may bring larger packets than the track has yet.
-    const UInt32 usual = mDataFormat.formatID == FourCC("samr") ? 480 : 768 * mDataFormat.channelsPerFrame;
+    const UInt32 usual = mDataFormat.formatID == kFormatID_AMR ? 480 : 768 * mDataFormat.channelsPerFrame;
     mMaximumPacketSize = std::max(mMaximumPacketSize, usual);
   }
   Announce(kFileProperty_MaximumPacketSize);
@@ -199,13 +199,13 @@ void MP4AudioStream::AnnounceDataOffset() {
 }
 
 void MP4AudioStream::FinishMovie() {
-  if (!mTrack || mMovieTimeScale == 0) throw OSStatus{kFileStreamError_InvalidFile};
+  if (!mTrack || mMovieTimeScale == 0) Throw(kFileStreamError_InvalidFile);
   AudioFilePacketTableInfo info;
   if (mTrack->GetPacketTableInfo(info, mMovieTimeScale)) {
     mGapless = info;
   } else if (mMajorBrand == FourCC("M4V ")) {
     // The usual delay of the encoders behind such files.
-    const SInt32 priming = mDataFormat.formatID == FourCC("ac-3") ? 1275 : IsFormatAAC(mDataFormat.formatID) ? 2112 : 0;
+    const SInt32 priming = mDataFormat.formatID == kFormatID_AC3 ? 1275 : IsFormatAAC(mDataFormat.formatID) ? 2112 : 0;
     if (priming != 0) mGapless = {static_cast<SInt64>(mTrack->GetTotalFrames()) - priming, priming, 0};
   }
 }

@@ -8,7 +8,7 @@ bool NextAudioStream::ParseHeader() {
     if (!bytes) return false;
     ByteReader reader(bytes, SNDSoundStruct::kSize, kFileStreamError_InvalidFile);
     const SNDSoundStruct header = SNDSoundStruct::Read(reader);
-    if (header.channelCount == 0) throw OSStatus{kFileStreamError_InvalidFile};
+    if (header.channelCount == 0) Throw(kFileStreamError_InvalidFile);
     mDataFormat = ASBDfromSNDSoundStruct(header);
     mMaximumPacketSize = mDataFormat.bytesPerPacket;
     mDataOffset = Input().Position() + header.dataLocation;

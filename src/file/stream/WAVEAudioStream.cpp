@@ -14,7 +14,7 @@ constexpr size_t kExtensibleFormatSize = 40;
 void WAVEAudioStream::ReadFileHeader(ByteReader& header) {
   const UInt32 container = header.Be32();
   header.Skip(4);
-  if (container != FourCC("RIFF") || header.Be32() != FourCC("WAVE")) throw OSStatus{kFileStreamError_InvalidFile};
+  if (container != FourCC("RIFF") || header.Be32() != FourCC("WAVE")) Throw(kFileStreamError_InvalidFile);
 }
 
 ChunkStream::Chunk WAVEAudioStream::ReadChunkHeader(ByteReader& header) {
@@ -31,7 +31,7 @@ void WAVEAudioStream::ReadChunk(UInt32 type, ByteSpan data) {
   mFormatChunk.assign(data.begin(), data.end());
   const auto chunk = WAVEFormatChunkExtensible::Read(mFormatChunk);
   const size_t needed = chunk.formatTag == WAVEFormatChunkExtensible::kExtensible ? kExtensibleFormatSize : kFormatSize;
-  if (data.size() < needed) throw OSStatus{kFileStreamError_InvalidFile};
+  if (data.size() < needed) Throw(kFileStreamError_InvalidFile);
   if (NeedsWAVEMagicCookie(chunk.formatTag)) {
     mMagicCookie = MakeWAVEMagicCookie(mFormatChunk);
     Announce(kFileProperty_MagicCookie);
@@ -39,9 +39,9 @@ void WAVEAudioStream::ReadChunk(UInt32 type, ByteSpan data) {
 }
 
 void WAVEAudioStream::BeginAudio(const Chunk& chunk, ByteReader&) {
-  if (mFormatChunk.empty()) throw OSStatus{kFileStreamError_InvalidFile};
+  if (mFormatChunk.empty()) Throw(kFileStreamError_InvalidFile);
   FillDescriptionFromWAVEFormat(mDataFormat, mMagicCookie, WAVEFormatChunkExtensible::Read(mFormatChunk));
-  if (mDataFormat.formatID == FourCC(".mp3")) {
+  if (mDataFormat.formatID == kFormatID_MP3) {
     // Its frames say the rest.
     Stream().SetNextParser(std::make_unique<MP3AudioStream>(Stream(), FileType()));
     return;

@@ -50,24 +50,24 @@ std::unique_ptr<AUElement> AUBase::CreateElement(UInt32 scope, UInt32) {
     case kUnitScope_Part:
       return std::make_unique<AUElement>(*this);
     default:
-      throw OSStatus{kUnitError_InvalidScope};
+      Throw(kUnitError_InvalidScope);
   }
 }
 
 AUScope& AUBase::GetScope(UInt32 scope) {
   if (scope < std::size(mScopes)) return mScopes[scope];
   if (AUScope* extended = GetScopeExtended(scope)) return *extended;
-  throw OSStatus{kUnitError_InvalidScope};
+  Throw(kUnitError_InvalidScope);
 }
 
 AUIOElement& AUBase::GetIOElement(UInt32 scope, UInt32 element) {
   if (AUIOElement* bus = SafeGetElement(scope, element).AsIOElement()) return *bus;
-  throw OSStatus{kUnitError_InvalidElement};
+  Throw(kUnitError_InvalidElement);
 }
 
 void AUBase::SetBusCount(UInt32 scope, UInt32 count) {
   AUScope& changed = GetScope(scope);
-  if (IsInitialized() && !changed.IsDynamic()) throw OSStatus{kUnitError_Initialized};
+  if (IsInitialized() && !changed.IsDynamic()) Throw(kUnitError_Initialized);
   changed.SetNumberOfElements(count);
 }
 
@@ -130,7 +130,7 @@ void AUBase::SetMaxFramesPerSlice(UInt32 frames) {
 }
 
 void AUBase::CanSetMaxFrames() {
-  if (IsInitialized()) throw OSStatus{kUnitError_Initialized};
+  if (IsInitialized()) Throw(kUnitError_Initialized);
 }
 
 void AUBase::SetWantsRenderThreadID(bool wants) {
@@ -156,9 +156,9 @@ OSStatus AUBase::ProcessMultipleBufferLists(UInt32&, UInt32, std::span<const Aud
   return kUnimplementedError;
 }
 
-void AUBase::Start() { throw OSStatus{kUnimplementedError}; }
+void AUBase::Start() { Throw(kUnimplementedError); }
 
-void AUBase::Stop() { throw OSStatus{kUnimplementedError}; }
+void AUBase::Stop() { Throw(kUnimplementedError); }
 
 OSStatus AUBase::MIDIEvent(UInt32, UInt32, UInt32, UInt32) { return kUnimplementedError; }
 
@@ -192,7 +192,7 @@ AUIOElement& AUBase::BusOf(UInt32 scope, UInt32 element) {
   AUElement& named = SafeGetElement(scope, element);
   if (scope == kUnitScope_Global) return Output(0);
   if (AUIOElement* bus = named.AsIOElement()) return *bus;
-  throw OSStatus{kUnitError_InvalidScope};
+  Throw(kUnitError_InvalidScope);
 }
 
 void AUBase::ChangeStreamFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescription& previous,
@@ -233,14 +233,14 @@ HvAudioChannelLayout AUBase::GetAudioChannelLayout(UInt32 scope, UInt32 element,
 void AUBase::SetAudioChannelLayout(UInt32 scope, UInt32 element, const AudioChannelLayout& layout) {
   AUIOElement& bus = GetIOElement(scope, element);
   if (HvAudioChannelLayout::NumberChannels(layout) != bus.GetStreamFormat().channelsPerFrame) {
-    throw OSStatus{kUnitError_InvalidPropertyValue};
+    Throw(kUnitError_InvalidPropertyValue);
   }
   const std::vector<UInt32> tags = GetChannelLayoutTags(scope, element);
-  if (tags.empty()) throw OSStatus{kUnitError_InvalidProperty};
+  if (tags.empty()) Throw(kUnitError_InvalidProperty);
   const bool isSupported = std::any_of(tags.begin(), tags.end(), [&](UInt32 tag) {
     return tag == kChannelLayoutTag_UseDescriptions || tag == layout.layoutTag;
   });
-  if (!isSupported) throw OSStatus{kUnitError_InvalidPropertyValue};
+  if (!isSupported) Throw(kUnitError_InvalidPropertyValue);
   bus.SetAudioChannelLayout(layout);
 }
 
@@ -296,7 +296,7 @@ AudioUnitParameterInfo AUBase::GetParameterInfo(UInt32 scope, UInt32 id) {
       if (row.id == id && row.scope == scope) return Describe(row);
     }
   }
-  throw OSStatus{kUnitError_InvalidParameter};
+  Throw(kUnitError_InvalidParameter);
 }
 
 namespace {
@@ -333,13 +333,11 @@ AudioUnitParameterInfo AUBase::Describe(const AUParameterRow& row) {
   return info;
 }
 
-AudioUnitParameterHistoryInfo AUBase::GetParameterHistoryInfo(UInt32, UInt32) {
-  throw OSStatus{kUnitError_InvalidProperty};
-}
+AudioUnitParameterHistoryInfo AUBase::GetParameterHistoryInfo(UInt32, UInt32) { Throw(kUnitError_InvalidProperty); }
 
-QLArrayRef AUBase::CopyParameterValueStrings(UInt32, UInt32) { throw OSStatus{kUnitError_InvalidProperty}; }
+QLArrayRef AUBase::CopyParameterValueStrings(UInt32, UInt32) { Throw(kUnitError_InvalidProperty); }
 
-QLStringRef AUBase::CopyClumpName(UInt32, UInt32, UInt32) { throw OSStatus{kUnitError_InvalidProperty}; }
+QLStringRef AUBase::CopyClumpName(UInt32, UInt32, UInt32) { Throw(kUnitError_InvalidProperty); }
 
 // Listeners and notifications
 
@@ -370,7 +368,7 @@ void AUBase::PropertyChanged(UInt32 id, UInt32 scope, UInt32 element) {
 }
 
 void AUBase::SetRenderNotification(AURenderCallback procedure, void* clientData) {
-  if (!procedure) throw OSStatus{kParameterError};
+  if (!procedure) Throw(kParameterError);
   mNotifications.Edit(mGate, [&](auto& notifications) {
     const RenderNotification added{procedure, clientData};
     if (std::find(notifications.begin(), notifications.end(), added) == notifications.end()) {

@@ -6,10 +6,10 @@
 
 #include "platform/runtime/QLRef.h"
 #include "platform/threads/Thread.h"
+#include "realtime/RenderGate.h"
 #include "units/framework/AUPropertyRow.h"
 #include "units/framework/AUScope.h"
 #include "units/framework/ComponentBase.h"
-#include "units/framework/RenderGate.h"
 #include "utility/HvMutex.h"
 
 /// Base of every audio unit. A unit states its parameters and properties as tables and overrides what is

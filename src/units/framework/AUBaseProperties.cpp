@@ -28,7 +28,7 @@ T Take(const void* source) {
 UInt32 SizeOf(const HvAudioChannelLayout& layout) { return layout.NumberChannels() == 0 ? 0 : layout.Size(); }
 
 void RequireGlobalScope(UInt32 scope) {
-  if (scope != kUnitScope_Global) throw OSStatus{kUnitError_InvalidScope};
+  if (scope != kUnitScope_Global) Throw(kUnitError_InvalidScope);
 }
 
 }  // namespace
@@ -118,7 +118,7 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
        .get = [](const Place& at, void* value) { Put(value, at.unit.GetScope(at.scope).GetNumberOfElements()); },
        .set =
            [](const Place& at, const void* value, UInt32) {
-             if (!at.unit.BusCountWritable(at.scope)) throw OSStatus{kUnitError_PropertyNotWritable};
+             if (!at.unit.BusCountWritable(at.scope)) Throw(kUnitError_PropertyNotWritable);
              at.unit.SetBusCount(at.scope, Take<UInt32>(value));
              at.unit.PropertyChanged(kUnitProperty_ElementCount, at.scope, at.element);
            }},
@@ -130,7 +130,7 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
        .scopes = kGlobalScope,
        .info = [](const Place& at) -> PropertyInfo {
          const auto configurations = at.unit.SupportedNumChannels();
-         if (configurations.empty()) throw OSStatus{kUnitError_InvalidProperty};
+         if (configurations.empty()) Throw(kUnitError_InvalidProperty);
          return {static_cast<UInt32>(configurations.size_bytes()), false};
        },
        .get =
@@ -164,7 +164,7 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
          info.size = SizeOf(at.unit.GetAudioChannelLayout(at.scope, at.element, info.writable));
          if (info.size != 0) return info;
          const bool isMissing = !at.unit.GetChannelLayoutTags(at.scope, at.element).empty();
-         throw OSStatus{isMissing ? kUnitError_InvalidPropertyValue : kUnitError_InvalidProperty};
+         Throw(isMissing ? kUnitError_InvalidPropertyValue : kUnitError_InvalidProperty);
        },
        .get =
            [](const Place& at, void* value) {
@@ -174,14 +174,14 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
            },
        .set =
            [](const Place& at, const void* value, UInt32 size) {
-             if (!IsWholeChannelLayout(value, size)) throw OSStatus{kUnitError_InvalidPropertyValue};
+             if (!IsWholeChannelLayout(value, size)) Throw(kUnitError_InvalidPropertyValue);
              at.unit.SetAudioChannelLayout(at.scope, at.element, *static_cast<const AudioChannelLayout*>(value));
              at.unit.PropertyChanged(kUnitProperty_ChannelLayout, at.scope, at.element);
            }},
       {.id = kUnitProperty_TailTime,
        .scopes = kGlobalScope,
        .info = [](const Place& at) -> PropertyInfo {
-         if (!at.unit.SupportsTail()) throw OSStatus{kUnitError_InvalidProperty};
+         if (!at.unit.SupportsTail()) Throw(kUnitError_InvalidProperty);
          return {sizeof(Float64), false};
        },
        .get = [](const Place& at, void* value) { Put(value, at.unit.GetTailTime()); }},
@@ -211,7 +211,7 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
        .get =
            [](const Place& at, void* value) {
              const QLStringRef name = at.unit.SafeGetElement(at.scope, at.element).GetName();
-             if (!name) throw OSStatus{kUnitError_InvalidPropertyValue};
+             if (!name) Throw(kUnitError_InvalidPropertyValue);
              Put(value, QLRetain(name));
            },
        .set =
@@ -223,7 +223,7 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
        .isOfElement = false,
        .info = [](const Place& at) -> PropertyInfo {
          const size_t tags = at.unit.GetChannelLayoutTags(at.scope, at.element).size();
-         if (tags == 0) throw OSStatus{kUnitError_InvalidProperty};
+         if (tags == 0) Throw(kUnitError_InvalidProperty);
          return {static_cast<UInt32>(tags * sizeof(UInt32)), false};
        },
        .get =
@@ -247,7 +247,7 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
              } else if (preset.presetName) {
                at.unit.SetPreset(preset.presetNumber, preset.presetName);
              } else {
-               throw OSStatus{kUnitError_InvalidPropertyValue};
+               Throw(kUnitError_InvalidPropertyValue);
              }
              at.unit.PropertyChanged(kUnitProperty_PresentPreset, at.scope, at.element);
            }},
@@ -259,10 +259,10 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
        .set =
            [](const Place& at, const void* value, UInt32) {
              if (at.scope != kUnitScope_Input && at.scope != kUnitScope_Output) {
-               throw OSStatus{kUnitError_InvalidScope};
+               Throw(kUnitError_InvalidScope);
              }
              AUIOElement& bus = at.unit.GetIOElement(at.scope, at.element);
-             if (at.unit.IsInitialized()) throw OSStatus{kUnitError_Initialized};
+             if (at.unit.IsInitialized()) Throw(kUnitError_Initialized);
              bus.SetWillAllocate(Take<UInt32>(value) != 0);
            }},
       {.id = kUnitProperty_ParameterHistoryInfo,
@@ -281,9 +281,9 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
 /// How a format change goes, whichever property asks for it.
 void AUBase::SetFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescription& format) {
   const HvStreamBasicDescription current = GetStreamFormat(scope, element);
-  if (!ValidFormat(scope, element, format)) throw OSStatus{kUnitError_FormatNotSupported};
+  if (!ValidFormat(scope, element, format)) Throw(kUnitError_FormatNotSupported);
   if (format.IsEqual(current, false)) return;
-  if (!IsStreamFormatWritable(scope, element)) throw OSStatus{kUnitError_PropertyNotWritable};
+  if (!IsStreamFormatWritable(scope, element)) Throw(kUnitError_PropertyNotWritable);
   const RenderGate::Pause pause(mGate);
   ChangeStreamFormat(scope, element, current, format);
 }
@@ -305,7 +305,7 @@ bool AUBase::IsStreamFormatWritable(UInt32 scope, UInt32 element) {
 AUBase::PropertyInfo AUBase::DispatchGetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element) {
   const CommonProperty* property = CommonProperty::Find(id);
   if (!property) return GetPropertyInfo(id, scope, element);
-  if (!IsInScopes(property->scopes, scope)) throw OSStatus{kUnitError_InvalidScope};
+  if (!IsInScopes(property->scopes, scope)) Throw(kUnitError_InvalidScope);
   if (property->isOfElement) SafeGetElement(scope, element);
   return property->info ? property->info({*this, scope, element})
                         : PropertyInfo{property->size, property->set != nullptr};
@@ -325,7 +325,7 @@ void AUBase::DispatchSetProperty(UInt32 id, UInt32 scope, UInt32 element, const 
     return;
   }
   const bool fits = property->sizeToSet ? size >= property->sizeToSet : size == property->size;
-  if (!fits) throw OSStatus{kUnitError_InvalidPropertyValue};
+  if (!fits) Throw(kUnitError_InvalidPropertyValue);
   property->set({*this, scope, element}, value, size);
 }
 
@@ -341,11 +341,11 @@ const AUPropertyRow& AUBase::FindPropertyRow(UInt32 id, UInt32 scope) const {
   for (const auto& table : mPropertyTables) {
     for (const AUPropertyRow& row : table) {
       if (row.id != id) continue;
-      if (!IsInScopes(row.scopes, scope)) throw OSStatus{kUnitError_InvalidScope};
+      if (!IsInScopes(row.scopes, scope)) Throw(kUnitError_InvalidScope);
       return row;
     }
   }
-  throw OSStatus{kUnitError_InvalidProperty};
+  Throw(kUnitError_InvalidProperty);
 }
 
 AUBase::PropertyInfo AUBase::GetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element) {
@@ -356,17 +356,17 @@ AUBase::PropertyInfo AUBase::GetPropertyInfo(UInt32 id, UInt32 scope, UInt32 ele
 
 void AUBase::GetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue) {
   const AUPropertyRow& row = FindPropertyRow(id, scope);
-  if (!row.get) throw OSStatus{kUnitError_InvalidProperty};
+  if (!row.get) Throw(kUnitError_InvalidProperty);
   row.get(*this, scope, element, outValue);
 }
 
 void AUBase::SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) {
   const AUPropertyRow& row = FindPropertyRow(id, scope);
-  if (!row.set) throw OSStatus{kUnitError_PropertyNotWritable};
-  if (size < row.size) throw OSStatus{kUnitError_InvalidPropertyValue};
+  if (!row.set) Throw(kUnitError_PropertyNotWritable);
+  if (size < row.size) Throw(kUnitError_InvalidPropertyValue);
   std::optional<RenderGate::Pause> pause;
   if (!row.setWhileRendering) pause.emplace(mGate);
   row.set(*this, scope, element, value);
 }
 
-void AUBase::RemovePropertyValue(UInt32, UInt32, UInt32) { throw OSStatus{kUnitError_InvalidPropertyValue}; }
+void AUBase::RemovePropertyValue(UInt32, UInt32, UInt32) { Throw(kUnitError_InvalidPropertyValue); }

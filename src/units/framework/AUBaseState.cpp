@@ -123,7 +123,7 @@ void AUBase::RestoreState(QLPropertyListRef propertyList) {
   const bool isForThisUnit = !state.HasKey("part") && state.GetSInt32("version", version) && version == 0 &&
                              state.GetUInt32("subtype", subtype) && subtype == description.subtype &&
                              state.GetUInt32("manufacturer", manufacturer) && manufacturer == description.manufacturer;
-  if (!isForThisUnit) throw OSStatus{kUnitError_InvalidPropertyValue};
+  if (!isForThisUnit) Throw(kUnitError_InvalidPropertyValue);
 
   RestoreParameters(*this, QLDictionaryGetValue(propertyList, HvQLKey("data")));
 
@@ -160,6 +160,6 @@ bool AUBase::SetAFactoryPresetAsCurrent(const AUPreset& preset) {
   return true;
 }
 
-QLArrayRef AUBase::CopyPresets() { throw OSStatus{kUnitError_InvalidProperty}; }
+QLArrayRef AUBase::CopyPresets() { Throw(kUnitError_InvalidProperty); }
 
-void AUBase::NewFactoryPresetSet(const AUPreset&) { throw OSStatus{kUnitError_InvalidProperty}; }
+void AUBase::NewFactoryPresetSet(const AUPreset&) { Throw(kUnitError_InvalidProperty); }

@@ -52,7 +52,7 @@ void AUBufferList::Deallocate() {
 
 AudioBufferList& AUBufferList::Shape(const HvStreamBasicDescription& format, UInt32 frames) {
   const UInt32 buffers = format.NumberBuffers();
-  if (buffers > mCapacity) throw OSStatus{kUnitError_FormatNotSupported};
+  if (buffers > mCapacity) Throw(kUnitError_FormatNotSupported);
   AudioBufferList& list = mList.List();
   list.numberBuffers = buffers;
   for (AudioBuffer& buffer : Buffers(list)) {
@@ -65,7 +65,7 @@ AudioBufferList& AUBufferList::Shape(const HvStreamBasicDescription& format, UIn
 AudioBufferList& AUBufferList::PrepareBuffer(const HvStreamBasicDescription& format, UInt32 frames) {
   const UInt64 stride = Stride(format, mFrames);
   if (frames > mFrames || stride * format.NumberBuffers() > mMemorySize) {
-    throw OSStatus{kUnitError_TooManyFramesToProcess};
+    Throw(kUnitError_TooManyFramesToProcess);
   }
   AudioBufferList& list = Shape(format, frames);
   UInt8* data = mMemory.empty() ? nullptr : mMemory.back().get();
@@ -81,7 +81,7 @@ AudioBufferList& AUBufferList::PrepareNullBuffer(const HvStreamBasicDescription&
 }
 
 void AUBufferList::AdoptBufferList(const AudioBufferList& source) {
-  if (source.numberBuffers > mCapacity) throw OSStatus{-1};
+  if (source.numberBuffers > mCapacity) Throw(-1);
   AudioBufferList& list = mList.List();
   list.numberBuffers = source.numberBuffers;
   std::copy_n(source.buffers, source.numberBuffers, list.buffers);

@@ -27,7 +27,7 @@ class AUBufferList {
 
   /// The buffers of this slice. Throws when none were prepared.
   AudioBufferList& GetBufferList() {
-    if (!mIsPrepared) throw OSStatus{-1};
+    if (!mIsPrepared) Throw(-1);
     return mList.List();
   }
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 AUEffectBase::AUEffectBase(AudioComponentInstance instance, HvStreamBasicDescription::CommonPCMFormat samples,
                            bool processInPlace)
@@ -50,7 +50,7 @@ void AUEffectBase::CheckFormats() {
   const bool fits = configurations.empty() ? inputs == outputs && inputs != 0
                                            : std::any_of(configurations.begin(), configurations.end(), accepts);
   if (!fits || SamplesOf(input) != SamplesOf(output) || input.ChannelsPerBuffer() != output.ChannelsPerBuffer()) {
-    throw OSStatus{kUnitError_FormatNotSupported};
+    Throw(kUnitError_FormatNotSupported);
   }
 }
 
@@ -181,6 +181,6 @@ bool AUEffectBase::IsInputSilent(UInt32 actionFlags, UInt32 frames) {
   return false;
 }
 
-void AUKernelBase::Process(const Float32*, Float32*, UInt32, UInt32, bool&) { throw OSStatus{kUnimplementedError}; }
-void AUKernelBase::Process(const SInt32*, SInt32*, UInt32, UInt32, bool&) { throw OSStatus{kUnimplementedError}; }
-void AUKernelBase::Process(const SInt16*, SInt16*, UInt32, UInt32, bool&) { throw OSStatus{kUnimplementedError}; }
+void AUKernelBase::Process(const Float32*, Float32*, UInt32, UInt32, bool&) { Throw(kUnimplementedError); }
+void AUKernelBase::Process(const SInt32*, SInt32*, UInt32, UInt32, bool&) { Throw(kUnimplementedError); }
+void AUKernelBase::Process(const SInt16*, SInt16*, UInt32, UInt32, bool&) { Throw(kUnimplementedError); }

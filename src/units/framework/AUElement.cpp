@@ -24,7 +24,7 @@ AUElement::Parameter* AUElement::Find(UInt32 id) const {
 
 AUElement::Range AUElement::Get(UInt32 id) const {
   const Parameter* parameter = Find(id);
-  if (!parameter) throw OSStatus{kUnitError_InvalidParameter};
+  if (!parameter) Throw(kUnitError_InvalidParameter);
   return parameter->current.load(std::memory_order_relaxed);
 }
 
@@ -34,12 +34,12 @@ Float32 AUElement::GetEndValue(UInt32 id) const { return Get(id).endValue; }
 
 void AUElement::SetRamp(UInt32 id, Float32 value, Float32 endValue, bool addWhenInitialized) {
   Parameter* parameter = Find(id);
-  if (!parameter && mHasAllParameters) throw OSStatus{kUnitError_InvalidParameter};
+  if (!parameter && mHasAllParameters) Throw(kUnitError_InvalidParameter);
   if (!parameter) {
     if (mUnit.IsInitialized() && !addWhenInitialized) return;
     const std::lock_guard lock(mAddLock);
     parameter = Find(id);
-    if (!parameter && mParameters.Count() >= kMaximumParameters) throw OSStatus{kUnitError_InvalidParameter};
+    if (!parameter && mParameters.Count() >= kMaximumParameters) Throw(kUnitError_InvalidParameter);
     if (!parameter) mParameters.Append({id, {value, endValue}});
   }
   if (parameter) parameter->current.store({value, endValue}, std::memory_order_relaxed);
@@ -90,9 +90,9 @@ HvAudioChannelLayout AUIOElement::GetAudioChannelLayout(bool& outWritable) const
   return {};
 }
 
-void AUIOElement::SetAudioChannelLayout(const AudioChannelLayout&) { throw OSStatus{kUnitError_InvalidProperty}; }
+void AUIOElement::SetAudioChannelLayout(const AudioChannelLayout&) { Throw(kUnitError_InvalidProperty); }
 
-void AUIOElement::RemoveAudioChannelLayout() { throw OSStatus{kUnitError_InvalidPropertyValue}; }
+void AUIOElement::RemoveAudioChannelLayout() { Throw(kUnitError_InvalidPropertyValue); }
 
 void AUInputElement::SetSource(const Source& source) {
   const bool isNone = !source.unit && !source.procedure;

@@ -6,10 +6,10 @@
 
 #include "Sonorix/AudioUnit.h"
 #include "platform/runtime/QLRef.h"
+#include "realtime/GrowingList.h"
+#include "realtime/RenderGate.h"
 #include "units/framework/AUBufferList.h"
 #include "units/framework/AUParameterRow.h"
-#include "units/framework/GrowingList.h"
-#include "units/framework/RenderGate.h"
 #include "utility/ByteReader.h"
 #include "utility/ByteWriter.h"
 #include "utility/HvAudioChannelLayout.h"

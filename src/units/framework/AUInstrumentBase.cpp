@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "utility/Saturate.h"
+#include "platform/Saturate.h"
 
 namespace {
 

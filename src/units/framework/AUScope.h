@@ -18,7 +18,7 @@ class AUScope {
   }
   AUElement& SafeGetElement(UInt32 element) const {
     if (AUElement* found = GetElement(element)) return *found;
-    throw OSStatus{kUnitError_InvalidElement};
+    Throw(kUnitError_InvalidElement);
   }
   auto Elements() const {
     return std::views::iota(UInt32{0}, GetNumberOfElements()) |

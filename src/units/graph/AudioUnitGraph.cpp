@@ -4,8 +4,8 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/Saturate.h"
 #include "utility/HvFormatter.h"
-#include "utility/Saturate.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "units/framework/RenderGate.h"
+#include "realtime/RenderGate.h"
 #include "units/graph/AudioUnitNodeInfo.h"
 #include "units/graph/GraphWire.h"
 #include "utility/CPUMonitor.h"

@@ -63,7 +63,7 @@ void AUConverterBase::Reset(UInt32 scope, UInt32 element) {
       ThrowIfError(ConverterInput(element).Converter().Reset());
       break;
     default:
-      throw OSStatus{kUnitError_InvalidScope};
+      Throw(kUnitError_InvalidScope);
   }
   AUBase::Reset(scope, element);
 }
@@ -151,7 +151,7 @@ AUConverterInputElement& AUConverterBase::InputOfProperty(UInt32 scope, UInt32 e
     case kUnitScope_Output:
       return ConverterInput(element);
     default:
-      throw OSStatus{kUnitError_InvalidScope};
+      Throw(kUnitError_InvalidScope);
   }
 }
 
@@ -159,7 +159,7 @@ AUBase::PropertyInfo AUConverterBase::GetPropertyInfo(UInt32 id, UInt32 scope, U
   switch (id) {
     case kUnitProperty_ChannelMap: {
       const auto& map = InputOfProperty(scope, element).ChannelMap();
-      if (map.empty()) throw OSStatus{kUnitError_PropertyNotInUse};
+      if (map.empty()) Throw(kUnitError_PropertyNotInUse);
       return {static_cast<UInt32>(map.size() * sizeof(SInt32)), true};
     }
     case kConverterDescription:
@@ -190,7 +190,7 @@ void AUConverterBase::GetProperty(UInt32 id, UInt32 scope, UInt32 element, void*
 QLDataRef AUConverterBase::CopyConverterDescription(UInt32 scope, UInt32 element) {
   const RenderGate::Pause pause(Gate());
   const AudioConverterRef converter = InputOfProperty(scope, element).Converter().Converter();
-  if (!converter) throw OSStatus{-1};
+  if (!converter) Throw(-1);
   const HvFormatter text = HvFormatter::InitHvShowable(converter, "AudioConverterRef");
   return QLDataCreate(text.get(), std::strlen(text.get()) + 1);
 }

@@ -70,7 +70,7 @@ OSStatus SharedAudioBufferList::PrepareToWrite(const HvStreamBasicDescription& f
                                                AudioStreamPacketDescription*& outPacketDescriptions,
                                                UInt32 extraBytes) {
   const UInt32 buffers = format.NumberBuffers();
-  if (buffers < 1 || buffers > kMostBuffers) throw OSStatus{kParameterError};
+  if (buffers < 1 || buffers > kMostBuffers) Throw(kParameterError);
   if (const OSStatus status = Allocate(buffers, bytesPerBuffer, packetCapacity, extraBytes)) return status;
   const Header header = {buffers,
                          format.ChannelsPerBuffer(),

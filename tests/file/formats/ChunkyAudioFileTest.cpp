@@ -12,7 +12,7 @@ namespace {
 constexpr OSType kContainer = FourCC("CONT");
 constexpr OSType kSound = FourCC("SOUN");
 constexpr OSType kFiller = FourCC("FLLR");
-constexpr AudioStreamBasicDescription kBytes{8000, FourCC("lpcm"), kStreamFormat_Packed, 1, 1, 1, 1, 8, 0};
+constexpr AudioStreamBasicDescription kBytes{8000, kFormatID_LinearPCM, kStreamFormat_Packed, 1, 1, 1, 1, 8, 0};
 
 /// The smallest container: its audio chunk starts with the number of bytes before the audio data.
 class TestFile : public ChunkyAudioFile {

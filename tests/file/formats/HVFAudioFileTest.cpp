@@ -11,7 +11,7 @@
 namespace {
 
 constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
-constexpr AudioStreamBasicDescription kAAC{44100, FourCC("aac "), 0, 0, 1024, 0, 2, 0, 0};
+constexpr AudioStreamBasicDescription kAAC{44100, kFormatID_AAC, 0, 0, 1024, 0, 2, 0, 0};
 /// Packets that vary in frames, too.
 constexpr AudioStreamBasicDescription kSpeech{16000, FourCC("test"), 0, 0, 0, 0, 1, 0, 0};
 
@@ -200,8 +200,8 @@ std::vector<UInt8> PacketTable(SInt64 packets, AudioFilePacketTableInfo info, co
   return body.Release();
 }
 
-const std::vector<UInt8> kStereo = Description(FourCC("lpcm"), 0, 4, 1, 2, 16);
-const std::vector<UInt8> kCompressed = Description(FourCC("aac "), 0, 0, 1024, 2, 0);
+const std::vector<UInt8> kStereo = Description(kFormatID_LinearPCM, 0, 4, 1, 2, 16);
+const std::vector<UInt8> kCompressed = Description(kFormatID_AAC, 0, 0, 1024, 2, 0);
 
 TEST(HVFAudioFile, HasRoomForMetadataBeforeTheAudio) {
   MemoryFile disk;

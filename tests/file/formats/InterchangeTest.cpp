@@ -36,7 +36,7 @@ TEST(OtherPrograms, ReadOurFiles) {
   const TemporaryFolder folder;
   const std::vector<UInt8> audio = NoiseBytes(24'000);
   for (const Case& test : {
-           Case{kFileType_NeXT, "au", Companded(FourCC("ulaw"), 8000, 2), "pcm_mulaw"},
+           Case{kFileType_NeXT, "au", Companded(kFormatID_MuLaw, 8000, 2), "pcm_mulaw"},
            Case{kFileType_NeXT, "au", LinearPCM(44100, 1, 8, kBig), "pcm_s8"},
            Case{kFileType_NeXT, "au", LinearPCM(44100, 2, 16, kBig), "pcm_s16be"},
            Case{kFileType_NeXT, "au", LinearPCM(48000, 2, 24, kBig), "pcm_s24be"},
@@ -47,16 +47,16 @@ TEST(OtherPrograms, ReadOurFiles) {
            Case{kFileType_AIFF, "aiff", LinearPCM(44100, 2, 16, kBig), "pcm_s16be"},
            Case{kFileType_AIFF, "aiff", LinearPCM(48000, 2, 24, kBig), "pcm_s24be"},
            Case{kFileType_AIFF, "aiff", LinearPCM(192000, 6, 32, kBig), "pcm_s32be"},
-           Case{kFileType_AIFC, "aifc", Companded(FourCC("ulaw"), 8000, 2), "pcm_mulaw"},
-           Case{kFileType_AIFC, "aifc", Companded(FourCC("alaw"), 8000, 1), "pcm_alaw"},
+           Case{kFileType_AIFC, "aifc", Companded(kFormatID_MuLaw, 8000, 2), "pcm_mulaw"},
+           Case{kFileType_AIFC, "aifc", Companded(kFormatID_ALaw, 8000, 1), "pcm_alaw"},
            Case{kFileType_AIFC, "aifc", LinearPCM(44100, 1, 8, kStreamFormat_Packed), "pcm_u8"},
            Case{kFileType_AIFC, "aifc", LinearPCM(44100, 2, 16, kBig), "pcm_s16be"},
            Case{kFileType_AIFC, "aifc", LinearPCM(44100, 2, 24, kBig), "pcm_s24be"},
            Case{kFileType_AIFC, "aifc", LinearPCM(44100, 2, 32, kBig), "pcm_s32be"},
            Case{kFileType_AIFC, "aifc", LinearPCM(44100, 2, 32, kBigFloat), "pcm_f32be"},
            Case{kFileType_AIFC, "aifc", LinearPCM(44100, 1, 64, kBigFloat), "pcm_f64be"},
-           Case{kFileType_WAVE, "wav", Companded(FourCC("ulaw"), 8000, 2), "pcm_mulaw"},
-           Case{kFileType_WAVE, "wav", Companded(FourCC("alaw"), 8000, 1), "pcm_alaw"},
+           Case{kFileType_WAVE, "wav", Companded(kFormatID_MuLaw, 8000, 2), "pcm_mulaw"},
+           Case{kFileType_WAVE, "wav", Companded(kFormatID_ALaw, 8000, 1), "pcm_alaw"},
            Case{kFileType_WAVE, "wav", LinearPCM(11025, 1, 8, kStreamFormat_Packed), "pcm_u8"},
            Case{kFileType_WAVE, "wav", LinearPCM(44100, 2, 16, kLittle), "pcm_s16le"},
            Case{kFileType_WAVE, "wav", LinearPCM(48000, 2, 24, kLittle), "pcm_s24le"},
@@ -100,14 +100,14 @@ TEST(OtherPrograms, WriteWhatWeReadAndEdit) {
            Case{"wav", "sox -n -r 48000 -c 2 -b 24 $FILE synth 0.1 sine 440", LinearPCM(48000, 2, 24, kLittle)},
            Case{"wav", "sox -n -r 48000 -c 6 -b 32 $FILE synth 0.1 sine 440", LinearPCM(48000, 6, 32, kLittle)},
            Case{"wav", "sox -n -c 1 -e float -b 32 $FILE synth 0.1 sine 440", LinearPCM(48000, 1, 32, kLittleFloat)},
-           Case{"wav", "sox -n -r 8000 -c 1 -e a-law $FILE synth 0.1 sine 440", Companded(FourCC("alaw"), 8000, 1)},
-           Case{"wav", "sox -n -r 8000 -c 2 -e u-law $FILE synth 0.1 sine 440", Companded(FourCC("ulaw"), 8000, 2)},
+           Case{"wav", "sox -n -r 8000 -c 1 -e a-law $FILE synth 0.1 sine 440", Companded(kFormatID_ALaw, 8000, 1)},
+           Case{"wav", "sox -n -r 8000 -c 2 -e u-law $FILE synth 0.1 sine 440", Companded(kFormatID_MuLaw, 8000, 2)},
            Case{"wav", "ffmpeg -f lavfi -i sine=d=0.1 -c:a pcm_f64le $FILE", LinearPCM(44100, 1, 64, kLittleFloat)},
            Case{"aiff", "sox -n -r 8000 -c 1 -b 8 $FILE synth 1001s sine 440", LinearPCM(8000, 1, 8, kBig)},
            Case{"aiff", "sox -n -r 44100 -c 2 -b 16 $FILE synth 0.1 sine 440", LinearPCM(44100, 2, 16, kBig)},
            Case{"aiff", "sox -n -r 44100 -c 2 -b 24 $FILE synth 0.1 sine 440", LinearPCM(44100, 2, 24, kBig)},
            Case{"aifc", "sox -n -c 1 -e float -b 32 $FILE synth 0.1 sine 440", LinearPCM(48000, 1, 32, kBigFloat)},
-           Case{"aiff", "ffmpeg -f lavfi -i sine=d=0.1 -c:a pcm_alaw $FILE", Companded(FourCC("alaw"), 44100, 1)},
+           Case{"aiff", "ffmpeg -f lavfi -i sine=d=0.1 -c:a pcm_alaw $FILE", Companded(kFormatID_ALaw, 44100, 1)},
            Case{"aiff", "ffmpeg -f lavfi -i sine=d=0.1 -c:a pcm_s16le $FILE", LinearPCM(44100, 1, 16, kLittle),
                 kFileError_Permissions},
            Case{"aiff", "sox -n -b 16 -t aiff - synth 0.1 sine 440 | cat > $FILE", LinearPCM(48000, 1, 16, kBig)},
@@ -176,15 +176,15 @@ TEST(NewFiles, LeaveTheOldOneWhenTheyCannotHoldTheFormat) {
     AudioStreamBasicDescription format;
   };
   for (const Case& test : {
-           Case{"compressed frames", kFileType_WAVE, {44100, FourCC(".mp3"), 0, 0, 1152, 0, 2, 0, 0}},
+           Case{"compressed frames", kFileType_WAVE, {44100, kFormatID_MP3, 0, 0, 1152, 0, 2, 0, 0}},
            Case{"the other byte order", kFileType_WAVE, LinearPCM(44100, 2, 16, kBig)},
            Case{"more channels than the header can count", kFileType_WAVE, LinearPCM(44100, 70'000, 8, kLittle)},
-           Case{"samples with padding", kFileType_WAVE, {44100, FourCC("lpcm"), kLittle, 4, 1, 4, 1, 24, 0}},
+           Case{"samples with padding", kFileType_WAVE, {44100, kFormatID_LinearPCM, kLittle, 4, 1, 4, 1, 24, 0}},
            Case{"the other byte order", kFileType_AIFF, LinearPCM(44100, 2, 16, kLittle)},
            Case{"the other byte order", kFileType_AIFC, LinearPCM(44100, 2, 16, kLittle)},
            Case{"floating point", kFileType_AIFF, LinearPCM(44100, 2, 32, kBigFloat)},
            Case{"unsigned samples", kFileType_AIFC, LinearPCM(44100, 2, 16, kBig & ~kStreamFormat_SignedInteger)},
-           Case{"samples with padding", kFileType_AIFC, {44100, FourCC("lpcm"), kBig, 4, 1, 4, 1, 24, 0}},
+           Case{"samples with padding", kFileType_AIFC, {44100, kFormatID_LinearPCM, kBig, 4, 1, 4, 1, 24, 0}},
        }) {
     SCOPED_TRACE(test.what);
     MemoryFile file(NoiseBytes(10));

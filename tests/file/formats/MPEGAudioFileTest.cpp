@@ -75,10 +75,10 @@ TEST(MPEGAudioFile, ReadsTheLengthOfOtherStreams) {
   const TemporaryFolder folder;
   for (const Case& test : {
            // The frame that tells the length has a bit rate of its own.
-           Case{"constant.mp3", "-b:a 128k", kFileType_MP3, FourCC(".mp3"), 128'000},
-           Case{"variable.mp3", "-q:a 0", kFileType_MP3, FourCC(".mp3"), 0},
-           Case{"a.mp2", "-b:a 192k", kFileType_MP2, FourCC(".mp2"), 192'000},
-           Case{"layer2.mp3", "-b:a 192k -f mp2", kFileType_MP3, FourCC(".mp2"), 192'000},
+           Case{"constant.mp3", "-b:a 128k", kFileType_MP3, kFormatID_MP3, 128'000},
+           Case{"variable.mp3", "-q:a 0", kFileType_MP3, kFormatID_MP3, 0},
+           Case{"a.mp2", "-b:a 192k", kFileType_MP2, kFormatID_MP2, 192'000},
+           Case{"layer2.mp3", "-b:a 192k -f mp2", kFileType_MP3, kFormatID_MP2, 192'000},
        }) {
     SCOPED_TRACE(test.name);
     const std::string path = folder / test.name;
@@ -267,7 +267,7 @@ TEST(MPEGAudioFile, RefusesPacketsOutsideTheGivenBytes) {
   EXPECT_EQ(AudioFileWritePackets(file, true, 24, &small, 0, &count, stream.bytes.data()), kNoError);
 
   AudioStreamBasicDescription layer2 = stream.format;
-  layer2.formatID = FourCC(".mp2");
+  layer2.formatID = kFormatID_MP2;
   try {
     OpenFile::Create(folder / "layer2.mp3", kFileType_MP3, layer2);
     FAIL();

@@ -146,7 +146,7 @@ TEST(WAVEAudioFile, FindsCompressedAudio) {
   for (const Case& test : {
            Case{"ffmpeg -v error -y -f lavfi -i sine=r=48000:d=2 -c:a libmp3lame -b:a 128k -write_xing 0 $FILE\n"
                 "ffmpeg -v error -y -i $FILE -map 0:a -c copy -f data $FILE.raw",
-                FourCC(".mp3"), 384, 0},
+                kFormatID_MP3, 384, 0},
            Case{"ffmpeg -v error -y -f lavfi -i sine=r=48000:d=1 -ac 2 -c:a ac3 -f spdif $FILE.raw\n"
                 "sox -r 48000 -c 2 -b 16 -e signed -t raw $FILE.raw $FILE",
                 FourCC("cac3"), 6144, 11},

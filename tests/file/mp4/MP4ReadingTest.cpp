@@ -19,17 +19,17 @@ TEST(MP4Reading, GivesEveryPacketOfWhateverWroteTheFile) {
   const TemporaryFolder folder;
   const std::string stereo = "-map 0 -ac 2 -c:a aac ";
   const Recording recordings[] = {
-      {Record(folder, "plain.m4a", stereo), kFileType_M4A, FourCC("aac "), 132300, 1024},
-      {Record(folder, "fast.mp4", stereo + "-movflags faststart"), kFileType_MP4, FourCC("aac "), 132300, 1024, true},
+      {Record(folder, "plain.m4a", stereo), kFileType_M4A, kFormatID_AAC, 132300, 1024},
+      {Record(folder, "fast.mp4", stereo + "-movflags faststart"), kFileType_MP4, kFormatID_AAC, 132300, 1024, true},
       {Record(folder, "fragments.mp4", stereo + "-movflags empty_moov -frag_duration 500000"), kFileType_MP4,
-       FourCC("aac "), 132032, 2112},
-      {Record(folder, "video.mp4", "-map 2 -map 0 -map 1 -c:v mpeg4 -c:a aac"), kFileType_MP4, FourCC("aac "), 132300,
+       kFormatID_AAC, 132032, 2112},
+      {Record(folder, "video.mp4", "-map 2 -map 0 -map 1 -c:v mpeg4 -c:a aac"), kFileType_MP4, kFormatID_AAC, 132300,
        1024},
-      {Record(folder, "video.m4a", "-map 2 -map 0 -c:v mpeg4 -c:a aac -brand 'M4V '"), kFileType_M4A, FourCC("aac "),
+      {Record(folder, "video.m4a", "-map 2 -map 0 -c:v mpeg4 -c:a aac -brand 'M4V '"), kFileType_M4A, kFormatID_AAC,
        132032, 2112},
-      {Record(folder, "surround.mp4", "-map 0 -ac 6 -c:a ac3"), kFileType_MP4, FourCC("ac-3"), 0, 0},
-      {RecordLossless(folder), kFileType_M4A, FourCC("qvls"), 132300, 0},
-      {RecordAMR(folder), kFileType_3GP, FourCC("samr"), 0, 0},
+      {Record(folder, "surround.mp4", "-map 0 -ac 6 -c:a ac3"), kFileType_MP4, kFileType_AC3, 0, 0},
+      {RecordLossless(folder), kFileType_M4A, kFormatID_Lossless, 132300, 0},
+      {RecordAMR(folder), kFileType_3GP, kFormatID_AMR, 0, 0},
   };
   for (const Recording& recording : recordings) {
     SCOPED_TRACE(recording.path);
@@ -100,7 +100,7 @@ TEST(MP4Reading, ReadsTheTrackThatIsChosen) {
     ASSERT_EQ(file.Set(kFileProperty_UseAudioTrack, track), kNoError);
     EXPECT_EQ(file.Get<UInt32>(kFileProperty_UseAudioTrack), track);
     EXPECT_EQ(file.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).formatID,
-              track ? FourCC("ac-3") : FourCC("aac "));
+              track ? kFormatID_AC3 : kFormatID_AAC);
     EXPECT_EQ(PacketsOf(file), PacketsByPeer(path, static_cast<int>(track)));
   }
   EXPECT_EQ(file.Set(kFileProperty_UseAudioTrack, UInt32{2}), kFileError_Unspecified);

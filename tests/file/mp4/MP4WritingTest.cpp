@@ -370,7 +370,7 @@ TEST(MP4Writing, RefusesWhatCannotBeStored) {
     UInt32 formatID;
     size_t cookieSize;
   } badCookies[] = {
-      {kFileType_M4A, FourCC("ac-3"), 12}, {kFileType_M4A, FourCC("qvls"), 30}, {kFileType_3GP, FourCC("samr"), 46}};
+      {kFileType_M4A, kFileType_AC3, 12}, {kFileType_M4A, kFormatID_Lossless, 30}, {kFileType_3GP, kFormatID_AMR, 46}};
   for (const auto& bad : badCookies) {
     AudioStreamBasicDescription format = material.format;
     format.formatID = bad.formatID;

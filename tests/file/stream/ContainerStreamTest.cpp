@@ -28,16 +28,16 @@ struct Sample {
   UInt32 format;
 };
 constexpr Sample kSamples[] = {
-    {"a.au", "", FourCC("lpcm")},
-    {"a.wav", "", FourCC("lpcm")},
-    {"a.aif", "", FourCC("lpcm")},
-    {"a.m4a", "-c:a aac -movflags +faststart", FourCC("aac ")},
-    {"lossless.m4a", "-c:a alac -movflags +faststart", FourCC("qvls")},
+    {"a.au", "", kFormatID_LinearPCM},
+    {"a.wav", "", kFormatID_LinearPCM},
+    {"a.aif", "", kFormatID_LinearPCM},
+    {"a.m4a", "-c:a aac -movflags +faststart", kFormatID_AAC},
+    {"lossless.m4a", "-c:a alac -movflags +faststart", kFormatID_Lossless},
     {"fragments.mp4", "-c:a aac -movflags +frag_keyframe+empty_moov+default_base_moof -frag_duration 200000",
-     FourCC("aac ")},
+     kFormatID_AAC},
     {"video.mp4", "-filter_complex 'testsrc=d=1:s=64x64[v]' -map 0:a -map '[v]' -c:a aac -movflags +faststart",
-     FourCC("aac ")},
-    {"dolby.mp4", "-c:a ac3 -movflags +faststart", FourCC("ac-3")},
+     kFormatID_AAC},
+    {"dolby.mp4", "-c:a ac3 -movflags +faststart", kFormatID_AC3},
 };
 
 std::string Make(const TemporaryFolder& folder, const Sample& sample, const std::string& length = "") {
@@ -61,7 +61,7 @@ TEST(ContainerStream, PacketsAreTheSameHoweverTheyCome) {
     const auto expected = PacketsOfFile(path);
     EXPECT_TRUE(Join(packets) == Join(expected)) << ByteCount(packets) << " of " << ByteCount(expected) << " bytes";
     // Others put several frames of uncompressed sound into a packet.
-    EXPECT_TRUE(sample.format == FourCC("lpcm") || packets.size() == expected.size()) << packets.size();
+    EXPECT_TRUE(sample.format == kFormatID_LinearPCM || packets.size() == expected.size()) << packets.size();
 
     // The same behind a tag.
     Bytes tagged = {'I', 'D', '3', 3, 0, 0, 0, 0, 7, 0x68};
@@ -151,7 +151,7 @@ TEST(ContainerStream, HandsFramesInWAVEOverToTheirParser) {
   const Bytes file = ReadWholeFile(folder / "a.wav");
   const auto packets = ParseInEveryWay(file, 0, [](StreamClient& client) {
     EXPECT_EQ(client.Get<OSType>(kFileProperty_FileType), OSType{kFileType_WAVE});
-    EXPECT_EQ(client.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).formatID, FourCC(".mp3"));
+    EXPECT_EQ(client.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).formatID, kFormatID_MP3);
   });
   EXPECT_GT(packets.size(), 30u);
 }

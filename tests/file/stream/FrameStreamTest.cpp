@@ -1,5 +1,5 @@
-#include "file/id3/ID3TagBase.h"
 #include "file/stream/StreamClient.h"
+#include "id3/ID3TagBase.h"
 #include "support/Damage.h"
 #include "support/Files.h"
 
@@ -17,11 +17,11 @@ TEST(FrameStream, PacketsAreTheSameHoweverTheyCome) {
     UInt32 format;
     Float64 rate;
   } cases[] = {
-      {"cbr.mp3", "-b:a 128k", FourCC(".mp3"), 44100},
-      {"vbr.mp3", "-q:a 4", FourCC(".mp3"), 44100},
-      {"low.mp3", "-ar 16000 -ac 1 -id3v2_version 0", FourCC(".mp3"), 16000},
-      {"two.mp2", "-b:a 192k", FourCC(".mp2"), 44100},
-      {"dolby.ac3", "-ar 48000", FourCC("ac-3"), 48000},
+      {"cbr.mp3", "-b:a 128k", kFormatID_MP3, 44100},
+      {"vbr.mp3", "-q:a 4", kFormatID_MP3, 44100},
+      {"low.mp3", "-ar 16000 -ac 1 -id3v2_version 0", kFormatID_MP3, 16000},
+      {"two.mp2", "-b:a 192k", kFormatID_MP2, 44100},
+      {"dolby.ac3", "-ar 48000", kFormatID_AC3, 48000},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.name);

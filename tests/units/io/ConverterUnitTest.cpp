@@ -20,7 +20,7 @@ using Format = HvStreamBasicDescription;
 Unit OpenSystemUnit(OSType type, OSType subtype) {
   return Unit(HvComponent(type, subtype, kComponentManufacturer_Quorvel).Component());
 }
-Unit OpenConverterUnit() { return OpenSystemUnit(kComponentType_FormatConverterUnit, FourCC("conv")); }
+Unit OpenConverterUnit() { return OpenSystemUnit(kComponentType_FormatConverterUnit, kUnitSubtype_FormatConverter); }
 
 Format Float(UInt32 channels, bool interleaved = false, Float64 rate = 44100) {
   return {rate, Format::kFloat32, channels, interleaved};
@@ -237,7 +237,7 @@ TEST(ConverterUnit, CannotFeedItself) {
 TEST(GenericOutput, TellsWhetherItRuns) {
   static std::vector<UInt32> sStates;
   {
-    const Unit unit = OpenSystemUnit(kComponentType_OutputUnit, FourCC("genr"));
+    const Unit unit = OpenSystemUnit(kComponentType_OutputUnit, kUnitSubtype_GenericOutput);
     const AudioUnitPropertyListener note = [](void*, AudioUnit output, UInt32 id, UInt32, UInt32) {
       UInt32 isRunning, size = sizeof isRunning;
       ASSERT_EQ(AudioUnitGetProperty(output, id, kUnitScope_Global, 0, &isRunning, &size), 0);

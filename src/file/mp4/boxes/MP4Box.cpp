@@ -11,7 +11,7 @@ MP4BoxHeader MP4BoxHeader::Read(ByteSpan bytes, UInt64 available) {
   const size_t sizeAndType = reader.Position();
   if (header.type == FourCC("uuid")) header.userType = reader.Bytes(16);
   header.headerSize = static_cast<UInt32>(reader.Position());
-  if (header.size < sizeAndType || header.headerSize > available) throw kMalformedBox;
+  if (header.size < sizeAndType || header.headerSize > available) Throw(kMalformedBox);
   header.isWhole = header.size <= available;
   header.size = std::clamp<UInt64>(header.size, header.headerSize, available);
   return header;

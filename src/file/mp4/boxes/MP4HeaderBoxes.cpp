@@ -5,7 +5,7 @@ MP4FileTypeBox MP4FileTypeBox::Read(const MP4Box& box) {
   ByteReader fields(box.Payload(), kMalformedBox);
   MP4FileTypeBox fileType{.majorBrand = fields.Be32(), .minorVersion = fields.Be32()};
   const size_t brands = fields.Remaining() / 4;
-  if (!box.isWhole || brands == 0 || brands > kMaximumBrands) throw kMalformedBox;
+  if (!box.isWhole || brands == 0 || brands > kMaximumBrands) Throw(kMalformedBox);
   while (fileType.compatibleBrands.size() < brands) fileType.compatibleBrands.push_back(fields.Be32());
   return fileType;
 }
@@ -23,7 +23,7 @@ MP4MovieHeaderBox MP4MovieHeaderBox::Read(const MP4Box& box) {
 
 UInt32 ReadMP4TrackID(const MP4Box& box) {
   MP4FullBox full(box);
-  if (full.version != 0) throw kMalformedBox;
+  if (full.version != 0) Throw(kMalformedBox);
   full.fields.Skip(8);  // creation and modification time
   return full.fields.Be32();
 }
@@ -43,7 +43,7 @@ MP4EditListBox MP4EditListBox::Read(const MP4Box& box) {
     full.fields.Skip(4);  // media rate
     if (mediaTime >= 0) return {duration, static_cast<UInt64>(mediaTime)};
   }
-  throw kMalformedBox;
+  Throw(kMalformedBox);
 }
 
 bool HasMP4PreRoll(ByteSpan sampleTable) {

@@ -5,11 +5,13 @@
 #include <numeric>
 #include <ranges>
 
+#include "Sonorix/AudioFile.h"
+
 size_t MP4PacketIndex::AddSizes(ByteReader& sizes, size_t count, size_t stride) {
   const size_t first = mSizes.size();
   if (count == 0) return first;
   const ByteSpan bytes = sizes.Bytes(UInt64{count - 1} * stride + 4);
-  if (first + count > std::numeric_limits<UInt32>::max()) throw kMemoryFullError;
+  if (first + count > std::numeric_limits<UInt32>::max()) Throw(kMemoryFullError);
   if (first == 0) mSizes.reserve(count);  // later an exact size would copy all of them for every fragment
   for (size_t i = 0; i < count; ++i) PushSize(LoadBig<UInt32>(&bytes[i * stride]));
   return first;
@@ -79,7 +81,7 @@ UInt64 MP4PacketIndex::BytesOf(const Chunk& chunk, UInt64 packets) const {
 }
 
 std::vector<MP4PacketIndex::Chunk>::const_iterator MP4PacketIndex::FindChunk(UInt64 packet) const {
-  if (packet >= mPacketCount) throw StatusCC("pck?");
+  if (packet >= mPacketCount) Throw(kFileError_InvalidPacket);
   return std::ranges::upper_bound(mChunks, packet, {}, &Chunk::firstPacket) - 1;
 }
 

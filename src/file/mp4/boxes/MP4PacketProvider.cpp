@@ -2,13 +2,14 @@
 
 #include <algorithm>
 
-#include "utility/Saturate.h"
+#include "Sonorix/AudioFile.h"
+#include "platform/Saturate.h"
 
 namespace {
 
 /// A box that a track cannot do without.
 MP4FullBox Need(const std::optional<MP4Box>& box) {
-  if (!box) throw kMalformedBox;
+  if (!box) Throw(kMalformedBox);
   return MP4FullBox(*box);
 }
 
@@ -88,7 +89,7 @@ struct TrackRun {  // 'trun'
     const bool hasDurations = full.flags & 0x100;
     const bool hasSizes = full.flags & 0x200;
     const UInt32 recordSize = 4 * static_cast<UInt32>(std::popcount(full.flags & 0xF00));
-    if (UInt64{sampleCount} * recordSize > full.fields.Remaining()) throw kMalformedBox;
+    if (UInt64{sampleCount} * recordSize > full.fields.Remaining()) Throw(kMalformedBox);
     if (sampleCount > 0 && hasSizes && hasDurations) full.fields.Skip(4);
     return {sampleCount, dataOffset, hasSizes, recordSize, full.fields};
   }
@@ -128,7 +129,7 @@ MP4Parser_PacketProvider::MP4Parser_PacketProvider(const MP4Box& track, UInt64 f
   if (mTrackType != FourCC("soun")) return;
 
   const auto sampleTable = FindMP4Box(boxes, {FourCC("mdia"), FourCC("minf"), FourCC("stbl")});
-  if (!sampleTable) throw kMalformedBox;
+  if (!sampleTable) Throw(kMalformedBox);
   ReadSampleTable(sampleTable->Children());
 
   if (HasMP4PreRoll(sampleTable->Children())) {
@@ -138,7 +139,7 @@ MP4Parser_PacketProvider::MP4Parser_PacketProvider(const MP4Box& track, UInt64 f
 
 void MP4Parser_PacketProvider::ReadSampleTable(ByteSpan sampleTable) {
   const auto description = FindMP4Box(sampleTable, FourCC("stsd"));
-  if (!description) throw kMalformedBox;
+  if (!description) Throw(kMalformedBox);
   mDescription = MP4SampleDescription::Read(*description);
   mTimedFrames = ReadFrameCount(sampleTable);
 
@@ -146,7 +147,7 @@ void MP4Parser_PacketProvider::ReadSampleTable(ByteSpan sampleTable) {
   mConstantPacketSize = sizes.fields.Be32();
   const UInt64 packetCount = sizes.fields.Be32();
   if (mConstantPacketSize == 0) {
-    if (packetCount > sizes.fields.Remaining() / 4) throw StatusCC("wht?");
+    if (packetCount > sizes.fields.Remaining() / 4) Throw(kFileError_Unspecified);
     mPackets.AddSizes(sizes.fields, packetCount);
   }
 

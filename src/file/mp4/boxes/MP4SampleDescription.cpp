@@ -1,9 +1,10 @@
 #include "file/mp4/boxes/MP4SampleDescription.h"
 
-#include "file/formats/AC3Header.h"
+#include "Sonorix/AudioFile.h"
+#include "bitstreams/AC3Header.h"
+#include "bitstreams/ACMP4BitStreams.h"
+#include "bitstreams/ISOAudioSampleEntry.h"
 #include "file/formats/SourceBitDepth.h"
-#include "file/mp4/bitstreams/ACMP4BitStreams.h"
-#include "file/mp4/bitstreams/ISOAudioSampleEntry.h"
 
 namespace {
 
@@ -15,7 +16,7 @@ void ReadMPEG4Audio(MP4SampleDescription& entry) {
   MP4AudioESDS esds;
   ThrowIfError(ParseESDSBitStream(bits, esds));
   MakeBaseLevelStreamDescriptionFromESD(esds.decoderConfig, entry.format);
-  if (entry.format.formatID == 0) throw StatusCC("fmt?");
+  if (entry.format.formatID == 0) Throw(kFileError_UnsupportedDataFormat);
   if (GetChannelLayoutTagFromESD(esds.decoderConfig, entry.channelLayoutTag) != 0) {
     entry.channelLayoutTag = kChannelLayoutTag_Unknown | entry.format.channelsPerFrame;
   }

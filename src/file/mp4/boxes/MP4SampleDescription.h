@@ -5,7 +5,7 @@
 #include "file/mp4/boxes/MP4Box.h"
 
 /// Whether a format ID is one of the AAC family.
-constexpr bool IsFormatAAC(UInt32 formatID) { return formatID >> 8 == FourCC("aac ") >> 8; }
+constexpr bool IsFormatAAC(UInt32 formatID) { return formatID >> 8 == kFormatID_AAC >> 8; }
 
 /// What the first entry of an 'stsd' box says of an audio track's coding. A box without a readable entry and an
 /// unknown format leave the description all zero.

@@ -39,7 +39,7 @@ TEST_P(Muxers, PacketsLieWhereTheFileSays) {
           std::string(GetParam()) + " " + folder / "a.mp4");
   const Bytes file = ReadWholeFile(folder / "a.mp4");
   const MP4Parser_PacketProvider track = ReadFirstTrack(file);
-  EXPECT_EQ(track.GetASBD().formatID, FourCC("aac "));
+  EXPECT_EQ(track.GetASBD().formatID, kFormatID_AAC);
   EXPECT_EQ(track.GetASBD().sampleRate, 48000);
   EXPECT_EQ(track.GetChannelLayoutTag(), UInt32{kChannelLayoutTag_Stereo});
   EXPECT_NEAR(track.GetDurationInSeconds(), 3.0, 0.1);

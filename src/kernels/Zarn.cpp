@@ -1,0 +1,37 @@
+#include "kernels/Zarn.h"
+
+namespace {
+
+/// Without gaps between the samples the compiler makes vectors of them. The pragma lets it do so in place.
+template <class Operation>
+void Run(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t strideB, Float32* result,
+         ptrdiff_t strideResult, size_t count, Operation operation) {
+  if (strideA == 1 && strideB == 1 && strideResult == 1) {
+#pragma GCC ivdep
+    for (size_t i = 0; i < count; ++i) result[i] = operation(a[i], b[i]);
+  } else {
+    for (; count != 0; --count, a += strideA, b += strideB, result += strideResult) *result = operation(*a, *b);
+  }
+}
+
+}  // namespace
+
+void Zarn_vadd(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t strideB, Float32* result,
+               ptrdiff_t strideResult, size_t count) {
+  Run(a, strideA, b, strideB, result, strideResult, count, [](Float32 x, Float32 y) { return x + y; });
+}
+
+void Zarn_vsmul(const Float32* a, ptrdiff_t strideA, const Float32* scalar, Float32* result, ptrdiff_t strideResult,
+                size_t count) {
+  Run(a, strideA, a, strideA, result, strideResult, count, [s = *scalar](Float32 x, Float32) { return x * s; });
+}
+
+void Zarn_vsma(const Float32* a, ptrdiff_t strideA, const Float32* scalar, const Float32* b, ptrdiff_t strideB,
+               Float32* result, ptrdiff_t strideResult, size_t count) {
+  Run(a, strideA, b, strideB, result, strideResult, count, [s = *scalar](Float32 x, Float32 y) { return x * s + y; });
+}
+
+void Zarn_vasm(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t strideB, const Float32* scalar,
+               Float32* result, ptrdiff_t strideResult, size_t count) {
+  Run(a, strideA, b, strideB, result, strideResult, count, [s = *scalar](Float32 x, Float32 y) { return (x + y) * s; });
+}

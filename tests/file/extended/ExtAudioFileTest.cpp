@@ -1,0 +1,206 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <thread>
+
+#include "platform/runtime/QLRef.h"
+#include "support/AudioFiles.h"
+#include "support/ExtFile.h"
+#include "support/Files.h"
+#include "support/RealTime.h"
+#include "support/ToyCodec.h"
+#include "utility/HvBufferList.h"
+
+namespace {
+
+const HvStreamBasicDescription kFloatStereo(44100, HvStreamBasicDescription::kFloat32, 2, true);
+const HvStreamBasicDescription kSplitStereo(44100, HvStreamBasicDescription::kFloat32, 2, false);
+const AudioStreamBasicDescription kFileFormat =
+    LinearPCM(44100, 2, 16, kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_Packed);
+
+QLRef FileURL(const std::string& path) { return QLRef::Adopt(QLURLCreateWithFilePath(path.c_str(), false)); }
+
+ExtFile CreateFile(const std::string& path) { return ExtFile::Create(path, kFileType_NeXT, kFileFormat); }
+
+/// Stereo frames whose samples tell their place; all are whole 16-bit numbers.
+std::vector<Float32> Frames(size_t first, size_t count) {
+  std::vector<Float32> samples;
+  for (size_t i = 2 * first; i < 2 * (first + count); ++i) samples.push_back(Float32(SInt16(i * 31)) / 32768);
+  return samples;
+}
+
+TEST(ExtAudioFile, ConvertsOnTheWayInAndOut) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "sound.au";
+  constexpr size_t kFrames = 100000;
+  ExtFile writer = CreateFile(path);
+  EXPECT_EQ(writer.SetClientFormat(kFloatStereo), 0);
+  for (size_t done = 0; done < kFrames; done += 5000) EXPECT_EQ(WriteFrames(writer, Frames(done, 5000)), 0);
+  SInt64 position;
+  EXPECT_EQ(ExtAudioFileTell(writer, &position), 0);
+  EXPECT_EQ(position, SInt64{kFrames});
+  EXPECT_EQ(writer.Dispose(), 0);
+
+  EXPECT_EQ(RunTool("soxi -s " + path), "100000\n");
+  for (const UInt32 atOnce : {64, 1000, 70000}) {
+    const ExtFile reader = ExtFile::Open(path);
+    EXPECT_EQ(const_cast<ExtFile&>(reader).SetClientFormat(kFloatStereo), 0);
+    EXPECT_TRUE(ReadFrames(reader, atOnce) == Frames(0, kFrames)) << atOnce;
+  }
+}
+
+TEST(ExtAudioFile, SeeksToFrames) {
+  const TemporaryFolder folder;
+  ExtFile writer = CreateFile(folder / "sound.au");
+  EXPECT_EQ(writer.SetClientFormat(kFloatStereo), 0);
+  EXPECT_EQ(WriteFrames(writer, Frames(0, 50000)), 0);
+  EXPECT_EQ(ExtAudioFileSeek(writer, 10), kExtFileError_InvalidSeek);
+  EXPECT_EQ(writer.SetClientFormat(kSplitStereo), kExtFileError_InvalidOperationOrder);
+  EXPECT_EQ(WriteFrames(writer, Frames(50000, 100)), 0);  // the refused format changed nothing
+  EXPECT_EQ(writer.Dispose(), 0);
+
+  ExtFile reader = ExtFile::Open(folder / "sound.au");
+  EXPECT_EQ(reader.SetClientFormat(kFloatStereo), 0);
+  for (const SInt64 frame : {49000, 3, 20000, 0}) {
+    EXPECT_EQ(ExtAudioFileSeek(reader, frame), 0);
+    EXPECT_TRUE(ReadFrames(reader, 500, 1000) == Frames(frame, 1000)) << frame;
+  }
+  EXPECT_EQ(ExtAudioFileSeek(reader, -1), kExtFileError_InvalidSeek);
+}
+
+TEST(ExtAudioFile, AnswersItsProperties) {
+  const TemporaryFolder folder;
+  ExtFile writer = CreateFile(folder / "sound.au");
+  EXPECT_EQ(writer.SetClientFormat(kFloatStereo), 0);
+  EXPECT_EQ(WriteFrames(writer, Frames(0, 1000)), 0);
+  EXPECT_EQ(writer.Dispose(), 0);
+
+  ExtFile file = ExtFile::Open(folder / "sound.au");
+  AudioStreamBasicDescription format = {};
+  UInt32 size = 36;
+  EXPECT_EQ(ExtAudioFileGetProperty(file, kExtFileProperty_FileDataFormat, &size, &format),
+            kExtFileError_BadPropertySize);
+  size = 40;
+  EXPECT_EQ(ExtAudioFileGetProperty(file, kExtFileProperty_FileDataFormat, &size, &format), 0);
+  EXPECT_EQ(format.bitsPerChannel, 16u);
+  SInt64 frames = 0;
+  size = sizeof frames;
+  EXPECT_EQ(ExtAudioFileGetProperty(file, kExtFileProperty_NumberFrames, &size, &frames), 0);
+  EXPECT_EQ(frames, 1000);
+
+  const AudioChannelLayout stereo = {kChannelLayoutTag_Stereo, 0, 0, {}};
+  EXPECT_EQ(ExtAudioFileSetProperty(file, kExtFileProperty_ClientChannelLayout, 12, &stereo),
+            kExtFileError_NonPCMClientFormat);
+  EXPECT_EQ(ExtAudioFileSetProperty(file, kExtFileProperty_ClientDataFormat, 36, &kFloatStereo), 0);
+  const AudioChannelLayout mono = {kChannelLayoutTag_Mono, 0, 0, {}};
+  EXPECT_EQ(ExtAudioFileSetProperty(file, kExtFileProperty_ClientChannelLayout, 12, &mono),
+            kExtFileError_BadChannelLayout);
+  EXPECT_EQ(ExtAudioFileGetPropertyInfo(file, kExtFileProperty_EnableInstrumentation, nullptr, nullptr),
+            kExtFileError_UnknownProperty);
+  const UInt32 on = 1;
+  EXPECT_EQ(ExtAudioFileSetProperty(file, kExtFileProperty_EnableInstrumentation, sizeof on, &on), 0);
+
+  // A buffer of the client's own, and back.
+  std::vector<UInt8> buffer(64 * 1024);
+  void* own = buffer.data();
+  EXPECT_EQ(ExtAudioFileSetProperty(file, kExtFileProperty_IOBuffer, sizeof own, &own), 0);
+  EXPECT_EQ(ReadFrames(file, 100, 100).size(), 200u);
+  own = nullptr;
+  EXPECT_EQ(ExtAudioFileSetProperty(file, kExtFileProperty_IOBuffer, sizeof own, &own), 0);
+  EXPECT_TRUE(ReadFrames(file, 100) == Frames(100, 900));
+}
+
+TEST(ExtAudioFile, WithoutACodecNothingPasses) {
+  const TemporaryFolder folder;
+  constexpr AudioStreamBasicDescription kCompressed = {
+      .sampleRate = 44100, .formatID = kFormatID_AAC, .framesPerPacket = 1024, .channelsPerFrame = 2};
+  ExtFile file = ExtFile::Create(folder / "sound.hvf", kFileType_HVF, kCompressed);
+  EXPECT_NE(file.SetClientFormat(kFloatStereo), 0);
+  EXPECT_NE(file.SetClientFormat(kFloatStereo), 0);
+  EXPECT_EQ(WriteFrames(file, Frames(0, 1000)), kExtFileError_InvalidOperationOrder);
+}
+
+TEST(ExtAudioFile, AFullDiskIsReported) {
+  for (const bool later : {false, true}) {
+    MemoryFile disk;
+    disk.capacity = 20000;
+    OpenFile audioFile = disk.Create(kFileType_NeXT, kFileFormat);
+    ExtFile file = ExtFile::Wrap(audioFile, true);
+    EXPECT_EQ(file.SetClientFormat(kFloatStereo), 0);
+    if (later) {
+      std::vector<Float32> samples = Frames(0, 10000);
+      const AudioBufferList list = {1, {{2, 80000, samples.data()}}};
+      const OSStatus status = ExtAudioFileWriteAsync(file, 10000, &list);
+      EXPECT_TRUE(file.Dispose() != 0 || status != 0);
+    } else {
+      EXPECT_NE(WriteFrames(file, Frames(0, 10000)), 0);
+    }
+    EXPECT_LE(disk.bytes.size(), 20000u);
+  }
+}
+
+TEST(ExtAudioFileThreads, WritesFramesOfAnAudioThread) {
+  const TemporaryFolder folder;
+  constexpr int kFiles = 2, kCycles = 400;
+  constexpr UInt32 kFrames = 512;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kFiles; ++i) {
+    threads.emplace_back([&, i] {
+      ExtFile file = CreateFile(folder / std::to_string(i));
+      EXPECT_EQ(file.SetClientFormat(kFloatStereo), 0);
+      EXPECT_EQ(ExtAudioFileWriteAsync(file, 0, nullptr), 0);
+      for (int cycle = 0; cycle < kCycles; ++cycle) {
+        std::vector<Float32> samples = Frames(cycle * kFrames, kFrames);
+        const AudioBufferList list = {1, {{2, kFrames * 8, samples.data()}}};
+        {
+          const RealTime audioThread;
+          ASSERT_EQ(ExtAudioFileWriteAsync(file, kFrames, &list), 0);
+        }
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+      }
+      EXPECT_EQ(file.Dispose(), 0);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (int i = 0; i < kFiles; ++i) {
+    ExtFile file = ExtFile::Open(folder / std::to_string(i));
+    EXPECT_EQ(file.SetClientFormat(kFloatStereo), 0);
+    EXPECT_TRUE(ReadFrames(file, 4096) == Frames(0, kCycles * kFrames));
+  }
+}
+
+TEST(ExtAudioFileThreads, ABusyCodecHoldsUpItsOwnFileOnly) {
+  constexpr UInt32 kFrames = 10000;
+  const TemporaryFolder folder;
+  ToyCodec::Prepare();
+  ExtFile encoded = ExtFile::Create(folder / "encoded.hvf", kFileType_HVF, ToyCodec::Format(44100, 2));
+  ExtFile plain = CreateFile(folder / "plain.au");
+  std::vector<Float32> samples = Frames(0, kFrames);
+  const AudioBufferList list = {1, {{2, kFrames * 8, samples.data()}}};
+  for (ExtFile* file : {&encoded, &plain}) EXPECT_EQ(file->SetClientFormat(kFloatStereo), 0);
+
+  ToyCodec::sIsBusy = true;
+  EXPECT_EQ(ExtAudioFileWriteAsync(encoded, kFrames, &list), 0);
+  while (ToyCodec::sRefusals == 0) std::this_thread::yield();
+  EXPECT_EQ(ExtAudioFileWriteAsync(plain, kFrames, &list), 0);
+  EXPECT_EQ(plain.Dispose(), 0);
+  ToyCodec::sIsBusy = false;
+  EXPECT_EQ(encoded.Dispose(), 0);
+
+  for (const char* name : {"plain.au", "encoded.hvf"}) {
+    ExtFile file = ExtFile::Open(folder / name);
+    EXPECT_EQ(file.SetClientFormat(kFloatStereo), 0);
+    EXPECT_TRUE(ReadFrames(file, 4096, kFrames) == samples) << name;
+  }
+}
+
+TEST(ExtAudioFile, WrongReferencesAndPointersAreRefused) {
+  ExtAudioFileRef file = nullptr;
+  EXPECT_EQ(ExtAudioFileOpenURL(FileURL("/nowhere/at.all"), &file), kFileError_FileNotFound);
+  EXPECT_EQ(file, nullptr);
+  EXPECT_EQ(ExtAudioFileOpenURL(nullptr, &file), kParameterError);
+  EXPECT_EQ(ExtAudioFileDispose(file), kParameterError);
+  EXPECT_EQ(ExtAudioFileSeek(reinterpret_cast<ExtAudioFileRef>(77), 0), kParameterError);
+}
+
+}  // namespace
