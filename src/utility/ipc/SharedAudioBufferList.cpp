@@ -47,13 +47,14 @@ UInt64 SharedAudioBufferList::BlockSize(UInt64 buffers, UInt64 bytesPerBuffer, U
 OSStatus SharedAudioBufferList::Allocate(UInt32 buffers, UInt32 bytesPerBuffer, UInt32 packetCapacity,
                                          UInt32 extraBytes) {
   if (buffers > kMostBuffers) return kParameterError;
-  const UInt64 size = RoundUp(BlockSize(buffers, bytesPerBuffer, packetCapacity, extraBytes), kPageSize);
+  const UInt64 size = BlockSize(buffers, bytesPerBuffer, packetCapacity, extraBytes);
   if (size > kMostBytes) return kParameterError;
   if (size <= Size()) return kNoError;
+  if (mIsMapped) return kMemoryFullError;
   if (mToken.serial == 0) mToken = {getpid(), NextSerial(), 0};
   mToken.size = 0;
-  const int error = Init(true, BlockName(mToken).text, size, mClientUser);
-  if (!error) mToken.size = static_cast<UInt32>(size);
+  const int error = Init(true, BlockName(mToken).text, RoundUp(size, kPageSize), mClientUser);
+  if (!error) mToken.size = static_cast<UInt32>(Size());
   return error;
 }
 
@@ -61,7 +62,8 @@ int SharedAudioBufferList::Map(const SharedABLToken& token) {
   if (token == mToken && Address()) return 0;
   mToken = {};
   const int error = Init(false, BlockName(token).text, token.size);
-  if (!error) mToken = token;
+  mIsMapped = !error;
+  if (mIsMapped) mToken = token;
   return error;
 }
 
