@@ -19,8 +19,9 @@ enum {
   kComponentType_GeneratorUnit = 0x6175676E,       /* 'augn' */
 
   /* Subtypes. */
-  kUnitSubtype_FormatConverter = 0x636F6E76, /* 'conv': of the type with that name */
-  kUnitSubtype_GenericOutput = 0x67656E72    /* 'genr': an output unit that the application renders itself */
+  kUnitSubtype_FormatConverter = 0x636F6E76,  /* 'conv': of the type with that name */
+  kUnitSubtype_GenericOutput = 0x67656E72,    /* 'genr': an output unit that the application renders itself */
+  kUnitSubtype_MultiChannelMixer = 0x6D636D78 /* 'mcmx': a mixer unit with any number of inputs */
 };
 
 /* Selectors of the methods that a unit's plug-in offers, each serving the function of the same name. */
@@ -137,6 +138,20 @@ enum {
 #define kParameterFlag_Readable ((UInt32)0x40000000)
 #define kParameterFlag_Writable ((UInt32)0x80000000)
 
+/* Parameters of the multichannel mixer's inputs. Its output has a gain, too. */
+enum {
+  kMixerParameter_Gain = 0,
+  kMixerParameter_Enable = 1, /* 0 or 1 */
+  kMixerParameter_Pan = 2,    /* -1 is left, 1 is right */
+
+  /* Meters in decibels, while kUnitProperty_Metering is on. A channel's number is added to them. The output has the
+     last two. */
+  kMixerParameter_AverageBeforeGain = 1000,
+  kMixerParameter_PeakBeforeGain = 2000,
+  kMixerParameter_Average = 3000,
+  kMixerParameter_Peak = 4000
+};
+
 typedef struct AudioUnitParameterHistoryInfo {
   Float32 updatesPerSecond;
   Float32 historySeconds;
@@ -193,6 +208,9 @@ enum {
   kUnitProperty_IsRunning = 2001,                 /* UInt32: of an output unit */
   kUnitProperty_ChannelMap = 2002,                /* SInt32[]: an input channel for each output channel, or -1 */
   kUnitProperty_StartInputTimeAtZero = 2007,      /* UInt32: instead of at the time of the first output */
+  kUnitProperty_MixMatrix = 3006,                 /* Float32[]: gains of an input; for each of its channels a row with
+                                                     one gain for each output channel */
+  kUnitProperty_Metering = 3007,                  /* UInt32: whether a mixer meters a scope, or both   */
   kUnitProperty_RateConverterComplexity = 3014,   /* UInt32: a four-character code, usually 'norm' */
   kUnitProperty_LastRenderSampleTime = 0x6C727374 /* 'lrst', Float64 */
 };
