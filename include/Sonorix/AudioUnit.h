@@ -157,6 +157,12 @@ typedef struct AudioUnitParameterHistoryInfo {
   Float32 historySeconds;
 } AudioUnitParameterHistoryInfo;
 
+/* One frequency of a filter's response. */
+typedef struct AudioUnitFrequencyResponseBin {
+  Float64 frequency; /* hertz, filled in by the caller; the first one below 0 ends the list */
+  Float64 magnitude; /* decibels */
+} AudioUnitFrequencyResponseBin;
+
 enum { kParameterEvent_Immediate = 1, kParameterEvent_Ramped = 2 };
 
 /* A change of a parameter inside the next render. */
