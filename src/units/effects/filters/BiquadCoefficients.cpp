@@ -26,7 +26,8 @@ OSStatus BiquadCoefficients::SetQ(Type type, Float64 frequency, Float64 Q, Float
     SetBypass();
     return kParameterError;
   }
-  return Design(type, std::min(frequency, kHighestFrequency), Q, gain);
+  // Whoever turns something up to infinity gets as much as can be had.
+  return Design(type, std::min(frequency, kHighestFrequency), std::clamp(Q, 1e-6, 1e6), std::clamp(gain, -300., 300.));
 }
 
 OSStatus BiquadCoefficients::SetBW(Type type, Float64 frequency, Float64 bandwidth, Float64 gain) {
