@@ -12,6 +12,7 @@
 #include <Sonorix/AudioFile.h>
 #include <Sonorix/AudioFileStream.h>
 #include <Sonorix/AudioFormat.h>
+#include <Sonorix/AudioQueue.h>
 #include <Sonorix/AudioUnit.h>
 #include <Sonorix/ExtAudioFile.h>
 #include <Sonorix/HvShow.h>

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <atomic>
+#include <cstring>
+#include <type_traits>
+
+#include "Sonorix/SonorixBase.h"
+
+/// A small record that one thread writes, as often as it likes, while others read the latest one and never half of it.
+/// The writer never waits.
+template <class T>
+class Latest {
+  static_assert(std::is_trivially_copyable_v<T> && sizeof(T) % sizeof(UInt64) == 0);
+
+ public:
+  void Set(const T& value) {
+    UInt64 words[kWords];
+    std::memcpy(words, &value, sizeof value);
+    const UInt32 version = mVersion.load(std::memory_order_relaxed);
+    mVersion.store(version + 1, std::memory_order_relaxed);  // odd while the words change
+    for (size_t i = 0; i < kWords; ++i) mWords[i].store(words[i], std::memory_order_release);
+    mVersion.store(version + 2, std::memory_order_release);
+  }
+
+  T Get() const {
+    UInt64 words[kWords];
+    UInt32 version;
+    do {
+      version = mVersion.load(std::memory_order_acquire);
+      for (size_t i = 0; i < kWords; ++i) words[i] = mWords[i].load(std::memory_order_acquire);
+    } while (version % 2 != 0 || mVersion.load(std::memory_order_relaxed) != version);
+    T value;
+    std::memcpy(&value, words, sizeof value);
+    return value;
+  }
+
+ private:
+  static constexpr size_t kWords = sizeof(T) / sizeof(UInt64);
+
+  std::atomic<UInt32> mVersion{0};
+  std::atomic<UInt64> mWords[kWords] = {};
+};
