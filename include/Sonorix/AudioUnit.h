@@ -19,9 +19,19 @@ enum {
   kComponentType_GeneratorUnit = 0x6175676E,       /* 'augn' */
 
   /* Subtypes. */
-  kUnitSubtype_FormatConverter = 0x636F6E76,  /* 'conv': of the type with that name */
-  kUnitSubtype_GenericOutput = 0x67656E72,    /* 'genr': an output unit that the application renders itself */
-  kUnitSubtype_MultiChannelMixer = 0x6D636D78 /* 'mcmx': a mixer unit with any number of inputs */
+  kUnitSubtype_FormatConverter = 0x636F6E76,   /* 'conv': of the type with that name */
+  kUnitSubtype_GenericOutput = 0x67656E72,     /* 'genr': an output unit that the application renders itself */
+  kUnitSubtype_MultiChannelMixer = 0x6D636D78, /* 'mcmx': a mixer unit with any number of inputs */
+
+  /* Effects. */
+  kUnitSubtype_LowPassFilter = 0x6C706173,   /* 'lpas' */
+  kUnitSubtype_HighPassFilter = 0x68706173,  /* 'hpas' */
+  kUnitSubtype_BandPassFilter = 0x62706173,  /* 'bpas' */
+  kUnitSubtype_LowShelfFilter = 0x6C736866,  /* 'lshf' */
+  kUnitSubtype_HighShelfFilter = 0x68736866, /* 'hshf' */
+  kUnitSubtype_ParametricEQ = 0x706D6571,    /* 'pmeq' */
+  kUnitSubtype_NBandEQ = 0x6E626571,         /* 'nbeq': up to 16 bands of any type */
+  kUnitSubtype_Biquad = 0x70627164           /* 'pbqd': in the media server only */
 };
 
 /* Selectors of the methods that a unit's plug-in offers, each serving the function of the same name. */
@@ -152,10 +162,39 @@ enum {
   kMixerParameter_Peak = 4000
 };
 
+/* Parameters of the filter units. */
+enum {
+  kPassFilterParameter_Cutoff = 0,    /* of the low and the high pass: hertz */
+  kPassFilterParameter_Resonance = 1, /* dB; a higher one gives a softer corner */
+
+  kBandPassParameter_Center = 0,    /* hertz */
+  kBandPassParameter_Bandwidth = 1, /* cents */
+
+  kShelfFilterParameter_Cutoff = 0, /* hertz */
+  kShelfFilterParameter_Gain = 1,   /* dB */
+
+  kParametricEQParameter_Center = 0, /* hertz */
+  kParametricEQParameter_Q = 1,      /* 1 to 20 */
+  kParametricEQParameter_Gain = 2,   /* dB */
+
+  /* Of each band of the N-band equaliser. The band's number, from 0, is added to them. */
+  kNBandEQParameter_BypassBand = 1000, /* 0 or 1; at first every band is bypassed */
+  kNBandEQParameter_FilterType = 2000, /* 0 to 10; kUnitProperty_ParameterValueStrings names them */
+  kNBandEQParameter_Frequency = 3000,  /* hertz */
+  kNBandEQParameter_Gain = 4000,       /* dB */
+  kNBandEQParameter_Bandwidth = 5000   /* octaves */
+};
+
 typedef struct AudioUnitParameterHistoryInfo {
   Float32 updatesPerSecond;
   Float32 historySeconds;
 } AudioUnitParameterHistoryInfo;
+
+/* One frequency of a filter's response. */
+typedef struct AudioUnitFrequencyResponseBin {
+  Float64 frequency; /* hertz, filled in by the caller; the first one below 0 ends the list */
+  Float64 magnitude; /* decibels */
+} AudioUnitFrequencyResponseBin;
 
 enum { kParameterEvent_Immediate = 1, kParameterEvent_Ramped = 2 };
 
@@ -208,6 +247,9 @@ enum {
   kUnitProperty_IsRunning = 2001,                 /* UInt32: of an output unit */
   kUnitProperty_ChannelMap = 2002,                /* SInt32[]: an input channel for each output channel, or -1 */
   kUnitProperty_StartInputTimeAtZero = 2007,      /* UInt32: instead of at the time of the first output */
+  kUnitProperty_NumberOfBands = 2200,             /* UInt32: of the N-band equaliser, while it is not initialized */
+  kUnitProperty_MaximumNumberOfBands = 2201,      /* UInt32 */
+  kUnitProperty_FrequencyResponse = 2202,         /* AudioUnitFrequencyResponseBin[]: set them for their frequencies */
   kUnitProperty_MixMatrix = 3006,                 /* Float32[]: gains of an input; for each of its channels a row with
                                                      one gain for each output channel */
   kUnitProperty_Metering = 3007,                  /* UInt32: whether a mixer meters a scope, or both   */

@@ -1,9 +1,23 @@
 #include "units/framework/BuiltInUnits.h"
 
-extern const BuiltInUnit kConverterUnit;
-extern const BuiltInUnit kGenericOutputUnit;
+extern const BuiltInUnit kConverterUnit, kGenericOutputUnit;
+extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
+    kNBandEQUnit, kBiquadUnit;
 
 std::span<const BuiltInUnit* const> BuiltInUnits() {
-  static constexpr const BuiltInUnit* kUnits[] = {&kConverterUnit, &kGenericOutputUnit};
+  static constexpr const BuiltInUnit* kUnits[] = {
+      &kConverterUnit,
+      &kGenericOutputUnit,
+
+      // Effects.
+      &kLowPassUnit,
+      &kHighPassUnit,
+      &kBandPassUnit,
+      &kLowShelfUnit,
+      &kHighShelfUnit,
+      &kParametricUnit,
+      &kNBandEQUnit,
+      &kBiquadUnit,
+  };
   return kUnits;
 }
