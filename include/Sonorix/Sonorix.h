@@ -13,6 +13,7 @@
 #include <Sonorix/AudioFileStream.h>
 #include <Sonorix/AudioFormat.h>
 #include <Sonorix/AudioQueue.h>
+#include <Sonorix/AudioQueueServer.h>
 #include <Sonorix/AudioUnit.h>
 #include <Sonorix/ExtAudioFile.h>
 #include <Sonorix/HvShow.h>
