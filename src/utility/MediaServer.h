@@ -14,6 +14,7 @@ inline bool InMediaServer() { return gMediaServerProcessID.load(std::memory_orde
 /// Component flags that this process may see. An application sees only components without flags; the media
 /// server adds the bits of its own.
 inline std::atomic<UInt32> gComponentVisibilityMask{0};
+inline constexpr UInt32 kComponentFlag_MediaServerOnly = 0x8000;
 
 /// How many milliseconds a message to the media server, and its answer, may take. -1, without end, until somebody
 /// sets it or asks GetMediaServerRPCTimeout for it.
