@@ -28,14 +28,12 @@ class Log final : public AQClientCallbackMessageReader::Handler {
 
 class CallbackRecords : public testing::Test {
  protected:
-  CallbackRecords() { mPort.CreateMachPort(); }
-
   /// Messages that wait at the client's port.
   int CountNotices() {
     int count = 0;
     UInt8 message[256];
     while (
-        mach_msg(message, {.receiveFrom = mPort.GetMachPort(), .receiveSize = sizeof message, .receiveTimeout = 0}) ==
+        mach_msg(message, {.receiveFrom = mPort.GetMachPort(), .receiveSize = sizeof message, .receiveTimeout = 20}) ==
         kPort_OK) {
       EXPECT_EQ(LoadNative<UInt32>(message + 32), 7u);
       ++count;
@@ -44,6 +42,7 @@ class CallbackRecords : public testing::Test {
   }
 
   XMachReceivePort mPort;
+  const OSStatus mPortStatus = mPort.CreateMachPort();
   AQClientCallbackMessageQueue mRecords{7, mPort.GetMachPort()};
   Answer mAnswer{};
   MessageMemory mCarried;
