@@ -103,19 +103,29 @@ void SharedAudioBufferList::ShowBuffers(const Header& header, AudioBufferList*& 
   outPacketDescriptions = header.packetCapacity ? reinterpret_cast<AudioStreamPacketDescription*>(data) : nullptr;
 }
 
-OSStatus SharedAudioBufferList::GetABLAndPacketDescs(AudioBufferList*& outList, UInt32& outPacketCapacity,
-                                                     AudioStreamPacketDescription*& outPacketDescriptions) {
-  if (Size() < sizeof(Header)) return kParameterError;
+bool SharedAudioBufferList::GetHeader(Header& header) const {
+  if (Size() < sizeof header) return false;
   // The other process can change the block at any time: each number is read once, then checked.
   const auto* words = reinterpret_cast<const volatile UInt32*>(Address());
-  const Header header = {words[0], words[1], words[2], words[3], words[4], {}};
-  const bool isSound = header.numberBuffers >= 1 && header.numberBuffers <= kMostBuffers &&
-                       header.byteSize <= header.stride && header.stride % kBufferAlignment == 0 &&
-                       BlockSize(header.numberBuffers, header.stride, header.packetCapacity, 0) <= Size();
-  if (!isSound) return kParameterError;
+  header = {words[0], words[1], words[2], words[3], words[4], {}};
+  return header.numberBuffers >= 1 && header.numberBuffers <= kMostBuffers && header.byteSize <= header.stride &&
+         header.stride % kBufferAlignment == 0 &&
+         BlockSize(header.numberBuffers, header.stride, header.packetCapacity) <= Size();
+}
+
+OSStatus SharedAudioBufferList::GetABLAndPacketDescs(AudioBufferList*& outList, UInt32& outPacketCapacity,
+                                                     AudioStreamPacketDescription*& outPacketDescriptions) {
+  Header header;
+  if (!GetHeader(header)) return kParameterError;
   ShowBuffers(header, outList, outPacketDescriptions);
   outPacketCapacity = header.packetCapacity;
   return kNoError;
+}
+
+std::span<UInt8> SharedAudioBufferList::GetExtraBytes() {
+  Header header;
+  if (!GetHeader(header)) return {};
+  return std::span(Address(), Size()).subspan(BlockSize(header.numberBuffers, header.stride, header.packetCapacity));
 }
 
 OSStatus SharedAudioBufferList::CopyDataTo(UInt32 packetCount, AudioBufferList& destination,

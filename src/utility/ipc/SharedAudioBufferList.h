@@ -40,6 +40,8 @@ class SharedAudioBufferList : public SharableMemoryBlock {
   /// The list as the block's header has it; -50 when the header makes no sense.
   OSStatus GetABLAndPacketDescs(AudioBufferList*& outList, UInt32& outPacketCapacity,
                                 AudioStreamPacketDescription*& outPacketDescriptions);
+  /// The room behind the list and its filled packet descriptions, for either side; none when the header makes no sense.
+  std::span<UInt8> GetExtraBytes();
   /// Copies buffers, whose sizes are then those of the data, and so many packet descriptions, if they are wanted.
   /// 'bfc?', 'bfs?', 'pkc?': another number of buffers, too much data for one, too many packets.
   OSStatus CopyDataTo(UInt32 packetCount, AudioBufferList& destination, UInt32 destinationPacketCapacity,
@@ -48,6 +50,8 @@ class SharedAudioBufferList : public SharableMemoryBlock {
  private:
   struct Header;
 
+  /// Reads the header once. False when it leaves the block.
+  bool GetHeader(Header& header) const;
   void ShowBuffers(const Header& header, AudioBufferList*& outList,
                    AudioStreamPacketDescription*& outPacketDescriptions);
 
