@@ -18,5 +18,6 @@
 #include <Sonorix/ExtAudioFile.h>
 #include <Sonorix/HvShow.h>
 #include <Sonorix/ID3Parser.h>
+#include <Sonorix/MixerEngine.h>
 
 #endif
