@@ -31,7 +31,11 @@ enum {
   kUnitSubtype_HighShelfFilter = 0x68736866, /* 'hshf' */
   kUnitSubtype_ParametricEQ = 0x706D6571,    /* 'pmeq' */
   kUnitSubtype_NBandEQ = 0x6E626571,         /* 'nbeq': up to 16 bands of any type */
-  kUnitSubtype_Biquad = 0x70627164           /* 'pbqd': in the media server only */
+  /* In the media server only. */
+  kUnitSubtype_Biquad = 0x70627164,    /* 'pbqd' */
+  kUnitSubtype_Volume = 0x766F6C75,    /* 'volu' */
+  kUnitSubtype_BoostClip = 0x7062636C, /* 'pbcl' */
+  kUnitSubtype_SoftClip = 0x7366636C   /* 'sfcl' */
 };
 
 /* Selectors of the methods that a unit's plug-in offers, each serving the function of the same name. */

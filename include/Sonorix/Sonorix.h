@@ -13,9 +13,11 @@
 #include <Sonorix/AudioFileStream.h>
 #include <Sonorix/AudioFormat.h>
 #include <Sonorix/AudioQueue.h>
+#include <Sonorix/AudioQueueServer.h>
 #include <Sonorix/AudioUnit.h>
 #include <Sonorix/ExtAudioFile.h>
 #include <Sonorix/HvShow.h>
 #include <Sonorix/ID3Parser.h>
+#include <Sonorix/MixerEngine.h>
 
 #endif

@@ -58,6 +58,7 @@ enum {
   kFormatID_MP2 = 0x2E6D7032,       /* '.mp2' */
   kFormatID_MP3 = 0x2E6D7033,       /* '.mp3' */
   kFormatID_AC3 = 0x61632D33,       /* 'ac-3' */
+  kFormatID_CodedAC3 = 0x63616333,  /* 'cac3': AC-3 in bursts, as a digital output takes it */
   kFormatID_AMR = 0x73616D72,       /* 'samr' */
   kFormatID_IMA4 = 0x696D6134,      /* 'ima4' */
   kFormatID_ALaw = 0x616C6177,      /* 'alaw' */

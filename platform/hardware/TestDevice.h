@@ -8,7 +8,9 @@
 
 #include "platform/hardware/AudioHardware.h"
 
+class HardwareDevice;
 class SimulatedDriver;
+struct DeviceSetup;
 
 /// A device whose time, sound and changes are a test's to decide. It begins with 44,100 Hz, one stream of 16-bit
 /// stereo each way, 512 frames a cycle, a loudspeaker and a microphone, and no latency.
@@ -74,9 +76,11 @@ class TestDevice {
 
   void SetSampleRate(Float64 rate);
   void SetBufferFrames(UInt32 frames);
-  /// Buffers and sample rate of all streams fit their formats and the first one.
+  /// Of the same sample rate, which becomes the device's.
   void SetStreams(const std::vector<AudioStreamBasicDescription>& outputs,
                   const std::vector<AudioStreamBasicDescription>& inputs);
+  /// The labels of all output channels (AudioChannelLabel), which make a device one for surround sound.
+  void SetChannelLabels(const std::vector<UInt32>& labels);
   void SetPorts(const std::vector<HardwarePort>& outputs, const std::vector<HardwarePort>& inputs);
   void SetLatency(HardwareScope scope, UInt32 latency, UInt32 safetyOffset);
   void SetHighQuality(bool highQuality);
@@ -101,7 +105,12 @@ class TestDevice {
     const void* data;
     size_t size;
   };
-  Recorded FindOutput(UInt32 stream, UInt32 buffer) const;
+  explicit TestDevice(std::shared_ptr<HardwareDevice> device);
 
-  const std::shared_ptr<SimulatedDriver> mDriver;
+  Recorded FindOutput(UInt32 stream, UInt32 buffer) const;
+  void Change(const std::function<void(DeviceSetup&)>& edit);
+
+  const std::shared_ptr<HardwareDevice> mDevice;
+  SimulatedDriver& mDriver;  // the device's
+  std::unique_ptr<const InputSource> mInput;
 };

@@ -23,16 +23,22 @@ class Latest {
   }
 
   T Get() const {
-    UInt64 words[kWords];
-    UInt32 version;
-    do {
-      version = mVersion.load(std::memory_order_acquire);
-      for (size_t i = 0; i < kWords; ++i) words[i] = mWords[i].load(std::memory_order_acquire);
-    } while (version % 2 != 0 || mVersion.load(std::memory_order_relaxed) != version);
     T value;
-    std::memcpy(&value, words, sizeof value);
+    while (!TryGet(value)) {
+    }
     return value;
   }
+  /// For a reader that must not wait either. False while the record is being written.
+  bool TryGet(T& outValue) const {
+    UInt64 words[kWords];
+    const UInt32 version = mVersion.load(std::memory_order_acquire);
+    for (size_t i = 0; i < kWords; ++i) words[i] = mWords[i].load(std::memory_order_acquire);
+    if (version % 2 != 0 || mVersion.load(std::memory_order_relaxed) != version) return false;
+    std::memcpy(&outValue, words, sizeof outValue);
+    return true;
+  }
+  /// Changes with every record.
+  UInt32 Version() const { return mVersion.load(std::memory_order_acquire); }
 
  private:
   static constexpr size_t kWords = sizeof(T) / sizeof(UInt64);

@@ -2,7 +2,7 @@
 
 extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
-    kNBandEQUnit, kBiquadUnit;
+    kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit;
 
 std::span<const BuiltInUnit* const> BuiltInUnits() {
   static constexpr const BuiltInUnit* kUnits[] = {
@@ -19,6 +19,9 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kParametricUnit,
       &kNBandEQUnit,
       &kBiquadUnit,
+      &kVolumeUnit,
+      &kBoostClipUnit,
+      &kSoftClipUnit,
   };
   return kUnits;
 }

@@ -81,7 +81,6 @@ class AQIONodeClient {
   // Wishes of the client that the node follows. Set them before AddIOClient.
   UInt32 sampleRateConverterAlgorithm = 0;  // a code; 0 leaves the choice to the node
   SInt32 sampleRateConverterQuality = -1;   // 0 to 127; -1 leaves it to the node. Then call SRCQualityChanged
-  bool allowsExpansion = true;              // whether a mono client may sound on both sides
   UInt32 compressedInputPacketSize = 0;     // for recorders of compressed audio: the largest packet
   UInt32 compressedInputFramesPerPacket = 0;
 
