@@ -1,6 +1,7 @@
 #include "queue/service/core/AQAudioCodec.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "utility/HvFormatter.h"
 #include "utility/Status.h"
