@@ -131,9 +131,9 @@ OSStatus AQAudioCodec::FillComplexBuffer(AudioConverterInputProc inputProc, void
     UInt32 size = capacity - buffer.dataByteSize;
     UInt32 packets = wanted;
     UInt32 produced = kCodecProduced_Failure;
-    const OSStatus status = AudioCodecProduceOutputPackets(
-        mCodec.get(), static_cast<UInt8*>(buffer.data) + buffer.dataByteSize, &size, &packets,
-        outDescriptions ? outDescriptions + *ioPackets : nullptr, &produced);
+    const OSStatus status =
+        AudioCodecProduceOutputPackets(mCodec.get(), static_cast<UInt8*>(buffer.data) + buffer.dataByteSize, &size,
+                                       &packets, outDescriptions ? outDescriptions + *ioPackets : nullptr, &produced);
     if (status != kNoError) return status;
     packets = std::min(packets, wanted);
     *ioPackets += packets;
