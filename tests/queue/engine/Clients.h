@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <functional>
 
 #include "platform/hardware/TestDevice.h"
 #include "queue/engine/AQMEDevice.h"
+#include "queue/engine/HardwareValue.h"
 #include "support/RealTime.h"
 #include "utility/HvBufferList.h"
 
@@ -24,7 +26,6 @@ class Player : public AQIONodeClient {
   UInt32 GetTopologyFlags() const override { return flags; }
   UInt32 DequeueOutput(const XAudioTimeStamp& time, UInt32 frames, AudioBufferList& buffers, bool,
                        SInt64& outSampleTime) override {
-    const RealTime realTime;
     outSampleTime = position;
     lastTime = time.sampleTime;
     if (onCycle) onCycle(frames);
@@ -71,10 +72,49 @@ class Player : public AQIONodeClient {
   const HvAudioChannelLayout mLayout;
 };
 
+/// Keeps what it hears, in 16 bits.
+class Recorder : public AQIONodeClient {
+ public:
+  explicit Recorder(const PCM& format = PCM(44100, PCM::kInt16, 2, true))
+      : AQIONodeClient(0, true), samples(1 << 20), mFormat(format) {}
+
+  HvStreamBasicDescription GetProposedIOFormat(const HvStreamBasicDescription&, bool) override { return mFormat; }
+  const HvAudioChannelLayout& GetChannelLayout() const override { return mLayout; }
+  UInt32 GetTopologyFlags() const override { return 0; }
+  UInt32 DequeueOutput(const XAudioTimeStamp&, UInt32, AudioBufferList&, bool, SInt64&) override { return 0; }
+  bool EnqueueInput(const XAudioTimeStamp&, UInt32 frames, const AudioBufferList& buffers) override {
+    const UInt32 count = frames * ioFormat.channelsPerFrame;
+    if (size + count > samples.size()) return false;
+    std::memcpy(&samples[size], buffers.buffers[0].data, count * sizeof(SInt16));
+    size += count;
+    return true;
+  }
+  void HardwareFormatChanged(UInt32, UInt32) override {}
+  void ApplyParameters(AQIONode*) override {}
+
+  std::vector<SInt16> samples;
+  std::atomic<size_t> size{0};
+
+ private:
+  const PCM mFormat;
+  const HvAudioChannelLayout mLayout;
+};
+
 /// A device that moves step by step, with the node on it.
 class SteppedNode {
  public:
-  explicit SteppedNode(const char* uid = "Test") : device(uid), node(device.ID()) {}
+  explicit SteppedNode(const char* uid = "Test") : device(uid), node(device.ID()) {
+    // The engine's part of a cycle lies between its input and the tap.
+    device.SetInput([this](SInt64 time, AudioBufferList& buffers) {
+      auto* sample = static_cast<SInt16*>(buffers.buffers[0].data);
+      for (UInt32 i = 0; i < buffers.buffers[0].dataByteSize / sizeof *sample; ++i) {
+        sample[i] = input(time + i / 2, i % 2);
+      }
+      mRealTime.emplace();
+    });
+    SetHardwareValue(device.ID(), kDevice_AddOutputTap, mEndOfCycle);
+  }
+  ~SteppedNode() { SetHardwareValue(device.ID(), kDevice_RemoveOutputTap, mEndOfCycle); }
 
   OSStatus Start(AQIONodeClient& client, bool wait = false) {
     return device.StepUntilReturned([&] { return node.AddRunningClient(client, wait); });
@@ -86,6 +126,16 @@ class SteppedNode {
     EXPECT_EQ(node.SetParameters(client, nullptr, 1, &parameter, &value), expected);
   }
 
+  Player::Signal input = TestDevice::InputSignal;
   TestDevice device;
   AQMEDevice node;
+
+ private:
+  std::optional<RealTime> mRealTime;
+  const OutputTap mEndOfCycle{[](AudioDeviceID, const AudioTimeStamp*, const AudioBufferList*, const AudioTimeStamp*,
+                                 AudioBufferList*, const AudioTimeStamp*, void* self) {
+                                static_cast<SteppedNode*>(self)->mRealTime.reset();
+                                return OSStatus{0};
+                              },
+                              this};
 };
