@@ -24,13 +24,17 @@ enum {
   kUnitSubtype_MultiChannelMixer = 0x6D636D78, /* 'mcmx': a mixer unit with any number of inputs */
 
   /* Effects. */
-  kUnitSubtype_LowPassFilter = 0x6C706173,   /* 'lpas' */
-  kUnitSubtype_HighPassFilter = 0x68706173,  /* 'hpas' */
-  kUnitSubtype_BandPassFilter = 0x62706173,  /* 'bpas' */
-  kUnitSubtype_LowShelfFilter = 0x6C736866,  /* 'lshf' */
-  kUnitSubtype_HighShelfFilter = 0x68736866, /* 'hshf' */
-  kUnitSubtype_ParametricEQ = 0x706D6571,    /* 'pmeq' */
-  kUnitSubtype_NBandEQ = 0x6E626571,         /* 'nbeq': up to 16 bands of any type */
+  kUnitSubtype_LowPassFilter = 0x6C706173,     /* 'lpas' */
+  kUnitSubtype_HighPassFilter = 0x68706173,    /* 'hpas' */
+  kUnitSubtype_BandPassFilter = 0x62706173,    /* 'bpas' */
+  kUnitSubtype_LowShelfFilter = 0x6C736866,    /* 'lshf' */
+  kUnitSubtype_HighShelfFilter = 0x68736866,   /* 'hshf' */
+  kUnitSubtype_ParametricEQ = 0x706D6571,      /* 'pmeq' */
+  kUnitSubtype_NBandEQ = 0x6E626571,           /* 'nbeq': up to 16 bands of any type */
+  kUnitSubtype_LyrraEQ = 0x6C796571,           /* 'lyeq': a listening equaliser with presets */
+  kUnitSubtype_Distortion = 0x64697374,        /* 'dist' */
+  kUnitSubtype_PeakLimiter = 0x6C6D7472,       /* 'lmtr' */
+  kUnitSubtype_DynamicsProcessor = 0x64636D70, /* 'dcmp': a compressor and a gate */
   /* In the media server only. */
   kUnitSubtype_Biquad = 0x70627164,    /* 'pbqd' */
   kUnitSubtype_Volume = 0x766F6C75,    /* 'volu' */
@@ -187,6 +191,44 @@ enum {
   kNBandEQParameter_Frequency = 3000,  /* hertz */
   kNBandEQParameter_Gain = 4000,       /* dB */
   kNBandEQParameter_Bandwidth = 5000   /* octaves */
+};
+
+enum {
+  kDistortionParameter_Delay = 0, /* milliseconds */
+  kDistortionParameter_Decay = 1,
+  kDistortionParameter_DelayMix = 2,   /* this and the other mixes, rounding and balance: percent */
+  kDistortionParameter_Decimation = 3, /* percent of the longest hold */
+  kDistortionParameter_Rounding = 4,
+  kDistortionParameter_DecimationMix = 5,
+  kDistortionParameter_LinearTerm = 6,
+  kDistortionParameter_SquaredTerm = 7,
+  kDistortionParameter_CubicTerm = 8,
+  kDistortionParameter_PolynomialMix = 9,
+  kDistortionParameter_RingFrequency1 = 10, /* hertz */
+  kDistortionParameter_RingFrequency2 = 11, /* hertz */
+  kDistortionParameter_RingBalance = 12,    /* percent of the second frequency */
+  kDistortionParameter_RingMix = 13,
+  kDistortionParameter_SoftClipGain = 14, /* dB */
+  kDistortionParameter_WetDryMix = 15
+};
+
+enum {
+  kLimiterParameter_AttackTime = 0,        /* seconds; the sound comes as much later */
+  kLimiterParameter_ReleaseTime = 1,       /* seconds */
+  kLimiterParameter_PreGain = 2,           /* dB */
+  kLimiterParameter_LimitingAmount = 1000, /* dB, read only; with more than two channels one for each */
+
+  kDynamicsParameter_CompressionThreshold = 0, /* dB */
+  kDynamicsParameter_Headroom = 1,             /* dB above that threshold, never passed */
+  kDynamicsParameter_ExpansionRatio = 2,
+  kDynamicsParameter_ExpansionThreshold = 3, /* dB */
+  kDynamicsParameter_AttackTime = 4,         /* seconds */
+  kDynamicsParameter_ReleaseTime = 5,        /* seconds */
+  kDynamicsParameter_MasterGain = 6,         /* dB */
+  /* In dB, read only; with more than two channels one for each. */
+  kDynamicsParameter_CompressionAmount = 1000,
+  kDynamicsParameter_InputLevel = 2000,
+  kDynamicsParameter_OutputLevel = 3000
 };
 
 typedef struct AudioUnitParameterHistoryInfo {

@@ -2,7 +2,8 @@
 
 extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
-    kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit;
+    kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
+    kPeakLimiterUnit, kDynamicsProcessorUnit;
 
 std::span<const BuiltInUnit* const> BuiltInUnits() {
   static constexpr const BuiltInUnit* kUnits[] = {
@@ -22,6 +23,10 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kVolumeUnit,
       &kBoostClipUnit,
       &kSoftClipUnit,
+      &kLyrraEQUnit,
+      &kDistortionUnit,
+      &kPeakLimiterUnit,
+      &kDynamicsProcessorUnit,
   };
   return kUnits;
 }
