@@ -4,10 +4,10 @@
 
 #include <cstring>
 
-#include "platform/runtime/QLRef.h"
+#include "platform/runtime/QLObject.h"
 #include "queue/service/client/AQClientMgr.h"
 #include "queue/service/client/AQDisposalListeners.h"
-#include "queue/service/protocol/QueuePropertyValues.h"
+#include "queue/service/client/PropertyRequests.h"
 #include "utility/HvAudioChannelLayout.h"
 
 namespace {
@@ -25,7 +25,8 @@ OSStatus QueueCall(AudioQueueRef ref, Body&& body) {
 
 /// For functions that are one request. The name is theirs.
 template <class Message, class... Arguments>
-OSStatus RequestCall(AudioQueueRef ref, const char* function, const typename Message::In& in, Arguments&&... arguments) {
+OSStatus RequestCall(AudioQueueRef ref, const char* function, const typename Message::In& in,
+                     Arguments&&... arguments) {
   return QueueCall(ref, [&](ClientAudioQueue& queue) { return queue.Send<Message>(function, in, arguments...); });
 }
 
@@ -39,8 +40,8 @@ OSStatus NewQueueOf(bool isInput, const AudioStreamBasicDescription& format, con
   NewQueue::Out answer{};
   for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
     const MessageTarget server = manager.GetServer();
-    const OSStatus status =
-        SendRequest<NewQueue>(server, {.isInput = isInput, .format = format, .flags = flags}, client->GetMachPort(), answer);
+    const OSStatus status = SendRequest<NewQueue>(server, {.isInput = isInput, .format = format, .flags = flags},
+                                                  client->GetMachPort(), answer);
     if (status == kNoError) {
       auto queue = std::make_shared<ClientAudioQueue>(client, answer.queue, server.processID, callback);
       outQueue = queue->GetRef();
@@ -58,9 +59,8 @@ OSStatus AudioQueueNew(bool isInput, const AudioStreamBasicDescription* format,
                        UInt32 flags, AudioQueueRef* outQueue) {
   if (!format || !outQueue) return kParameterError;
   *outQueue = nullptr;
-  return CatchStatus(kMemoryFullError, -1, [&] {
-    return NewQueueOf(isInput, *format, callback, runLoop, runLoopMode, flags, *outQueue);
-  });
+  return CatchStatus(kMemoryFullError, -1,
+                     [&] { return NewQueueOf(isInput, *format, callback, runLoop, runLoopMode, flags, *outQueue); });
 }
 
 OSStatus AllocateOver(AudioQueueRef ref, void* memory, UInt32 capacity, AudioStreamPacketDescription* descriptions,
@@ -111,9 +111,11 @@ OSStatus AudioQueueDispose(AudioQueueRef ref, UInt8 immediate) {
 OSStatus AudioQueueRequestDisposalNotification(AudioQueueRef ref, AudioQueueDisposalCallback callback, void* userData) {
   if (!callback) return kParameterError;
   return QueueCall(ref, [&](ClientAudioQueue& queue) {
-    return AQDisposalListeners::Add([=] { callback(userData, ref); }, [&](mach_port_t port, UInt32 token) {
-      return queue.Send<RequestDisposalNotification>("AudioQueueRequestDisposalNotification", {.token = token}, port);
-    });
+    return AQDisposalListeners::Add([=] { callback(userData, ref); },
+                                    [&](mach_port_t port, UInt32 token) {
+                                      return queue.Send<RequestDisposalNotification>(
+                                          "AudioQueueRequestDisposalNotification", {.token = token}, port);
+                                    });
   });
 }
 
@@ -156,7 +158,7 @@ OSStatus AudioQueueEnqueueBuffer(AudioQueueRef queue, AudioQueueBufferRef buffer
 
 OSStatus AudioQueueEnqueueBufferWithParameters(AudioQueueRef ref, AudioQueueBufferRef buffer, UInt32 descriptionCount,
                                                const AudioStreamPacketDescription* descriptions,
-                                               UInt32 trimFramesAtStart, UInt32 trimFramesAtEnd,
+                                               SInt32 trimFramesAtStart, SInt32 trimFramesAtEnd,
                                                UInt32 parameterEventCount,
                                                const AudioQueueParameterEvent* parameterEvents,
                                                const AudioTimeStamp* startTime, AudioTimeStamp* outStartTime) {
@@ -262,28 +264,22 @@ OSStatus AudioQueueGetPropertySize(AudioQueueRef queue, UInt32 propertyID, UInt3
 OSStatus AudioQueueGetProperty(AudioQueueRef ref, UInt32 propertyID, void* outValue, UInt32* ioSize) {
   if (!outValue || !ioSize) return kParameterError;
   return QueueCall(ref, [&](ClientAudioQueue& queue) {
-    GetProperty::Out answer{};
-    MessageMemory value;
-    const OSStatus status = queue.Send<GetProperty>("AudioQueueGetProperty", {.property = propertyID}, answer, value);
-    if (status == kNoError) AQDeserializeProperty(propertyID, value.Bytes(), outValue, *ioSize);
-    return status;
+    return RequestProperty<GetProperty>(queue, "AudioQueueGetProperty", propertyID, outValue, *ioSize);
   });
 }
 
 OSStatus AudioQueueSetProperty(AudioQueueRef ref, UInt32 propertyID, const void* value, UInt32 size) {
   if (!value) return kParameterError;
   return QueueCall(ref, [&](ClientAudioQueue& queue) {
-    const QLRef data = AQSerializeProperty(propertyID, {static_cast<const UInt8*>(value), size});
-    return queue.Send<SetProperty>("AudioQueueSetProperty", {.property = propertyID},
-                                   ByteSpan(QLDataGetBytePtr(data), QLDataGetLength(data)));
+    return SendProperty<SetProperty>(queue, "AudioQueueSetProperty", propertyID, value, size);
   });
 }
 
 OSStatus AudioQueueAddPropertyListener(AudioQueueRef ref, UInt32 propertyID, AudioQueuePropertyListenerProc listener,
                                        void* userData) {
   if (!listener) return kParameterError;
-  return QueueCall(
-      ref, [&](ClientAudioQueue& queue) { return queue.AddPropertyListener(propertyID, listener, userData); });
+  return QueueCall(ref,
+                   [&](ClientAudioQueue& queue) { return queue.AddPropertyListener(propertyID, listener, userData); });
 }
 
 OSStatus AudioQueueRemovePropertyListener(AudioQueueRef ref, UInt32 propertyID, AudioQueuePropertyListenerProc listener,
