@@ -61,9 +61,8 @@ TEST(DynamicsProcessor, BendsLoudSoundUnderTheHeadroomAndKeepsQuietSound) {
     Float32 input, gain;  // dB
   };
   for (const auto& [input, gain] : {Case{-20, -15.5f}, Case{-45, 0}}) {
-    const Unit unit = OpenMonoEffect(kUnitSubtype_DynamicsProcessor,
-                                     {{kDynamicsParameter_CompressionThreshold, -40},
-                                      {kDynamicsParameter_Headroom, 5}});
+    const Unit unit = OpenMonoEffect(kUnitSubtype_DynamicsProcessor, {{kDynamicsParameter_CompressionThreshold, -40},
+                                                                      {kDynamicsParameter_Headroom, 5}});
     const Float64 peak = std::pow(10, input / 20);
     const Float32 output = Peak(ProcessMono(unit, Tone(689.0625 / 44100, 44100, peak)), 40000);
     EXPECT_NEAR(20 * std::log10(output / peak), gain, 0.2) << input;
@@ -128,7 +127,7 @@ TEST(Distortion, SlowRingModulatorDoesNotGrow) {
   for (int second = 0; second < 60; ++second) {
     const Float32 now = Peak(ProcessMono(unit, Tone(0.01, 44100, 0.05)));
     if (second == 4) peak = now;
-    if (second > 4) ASSERT_LT(now, 1.1f * peak) << second;
+    ASSERT_LT(second < 5 ? 0 : now, 1.1f * peak + 1e-6f) << second;
   }
 }
 
