@@ -45,7 +45,11 @@ constexpr CodecRow kCodecs[] = {
      .maximumEncodedChannels = 6,
      .channelBitRate = 96000,
      .bitRates = {32000, 640000}},
-    {.formatID = kFormatID_AMR, .name = "AMR Narrowband", .codecID = AV_CODEC_ID_AMR_NB, .packetFrames = 160},
+    {.formatID = kFormatID_AMR,
+     .name = "AMR Narrowband",
+     .codecID = AV_CODEC_ID_AMR_NB,
+     .cookie = CookieForm::kSpeechBox,
+     .packetFrames = 160},
     {
         .formatID = FourCC("ms\0\x02"),
         .name = "MS ADPCM",

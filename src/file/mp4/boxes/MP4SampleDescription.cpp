@@ -3,6 +3,7 @@
 #include "Sonorix/AudioFile.h"
 #include "bitstreams/AC3Header.h"
 #include "bitstreams/ACMP4BitStreams.h"
+#include "bitstreams/AMRFrames.h"
 #include "bitstreams/ISOAudioSampleEntry.h"
 #include "file/formats/SourceBitDepth.h"
 
@@ -80,7 +81,10 @@ MP4SampleDescription MP4SampleDescription::Read(const MP4Box& box) {
       ReadLossless(entry);
       break;
     case FourCC("samr"):
-      entry.format = {.sampleRate = 8000, .formatID = dataFormat, .framesPerPacket = 160, .channelsPerFrame = 1};
+      entry.format = {.sampleRate = 8000,
+                      .formatID = dataFormat,
+                      .framesPerPacket = AMRPacketFrames(entry.magicCookie),
+                      .channelsPerFrame = 1};
       entry.channelLayoutTag = kChannelLayoutTag_Mono;
       break;
   }
