@@ -55,6 +55,9 @@ TEST(AACStreams, BelieveTheCodecHeaderInFrontOfThem) {
   StreamClient client(0, {kPrivateFrames});
   EXPECT_EQ(feed(client, "quorvel.streaming.audioDescription"), SONORIX_4CC("aach"));
   EXPECT_EQ(client.Get<AudioChannelLayout>(kFileProperty_ChannelLayout).layoutTag, UInt32{kChannelLayoutTag_Stereo});
+  UInt32 layoutSize = 0;
+  EXPECT_EQ(AudioFileStreamGetPropertyInfo(client.Stream(), kFileProperty_ChannelLayout, &layoutSize, nullptr), 0);
+  EXPECT_EQ(layoutSize, sizeof(AudioChannelLayout));
   AudioFormatListItem items[4];
   UInt32 size = sizeof items[0];
   EXPECT_EQ(AudioFileStreamGetProperty(client.Stream(), kFileProperty_FormatList, &size, items),

@@ -188,6 +188,7 @@ bool AIFFAudioFile::ParseChunks(const Container& container) {
       chunk->size = static_cast<UInt64>(present);
       isWhole = false;
     }
+    if (chunk->id != kSoundData && !IsThere(*chunk)) break;
     mChunks.push_back(*chunk);
     position = chunk->End();
   }

@@ -67,7 +67,7 @@ void HVFAudioFile::OpenFromDataSource() {
   mIsOptimized = false;
   for (SInt64 position = HVFFileHeader::kSize; position < fileSize;) {
     const std::optional<ChunkInfo> chunk = ReadChunkHeader(position);
-    if (!chunk) break;
+    if (!chunk || chunk->id == 0) break;
     const auto dataSize = static_cast<SInt64>(chunk->DataSize());
     const bool reachesPastEnd = dataSize < 0 || dataSize > fileSize - chunk->DataOffset();
     const bool isSoundData = chunk->id == kSoundData && !GetChunkByID(kSoundData);
@@ -81,7 +81,7 @@ void HVFAudioFile::OpenFromDataSource() {
       SetDataFormat(HVFAudioDescription::Read(reader));
       hasFormat = true;
     }
-    if (reachesPastEnd) break;
+    if (reachesPastEnd || (!isSoundData && !IsThere(*chunk))) break;
     if (!isSoundData) mChunks.push_back(*chunk);
     position = chunk->End();
   }

@@ -273,6 +273,7 @@ void MPEGAudioFile::WriteInformationFrame(ByteSpan firstPacket) {
   const MPEGPacketParser parser(firstPacket.data(), size);
   if (!parser.IsValid()) return;
   SetKind(parser.Desc());
+  if (mKind.layer != 3) return;  // players would take it for sound
   XingHeader header = {};
   GetMetaHeader(header, firstPacket.data(), size);
   if (header.tagOffset == 0) return;

@@ -67,8 +67,8 @@ void NextAudioFile::OpenFromDataSource() {
   SetDataFormat(ASBDfromSNDSoundStruct(header));
   const SInt64 present = mDataSource->GetSize() - mDataOffset;
   // Whoever edits a file that was cut off must know where it really ends.
-  const bool reachesEnd =
-      header.dataSize == SNDSoundStruct::kUnknownDataSize || (CanWrite() && header.dataSize > present);
+  const bool reachesEnd = header.dataSize == SNDSoundStruct::kUnknownDataSize ||
+                          (header.dataSize == 0 && present > 0) || (CanWrite() && header.dataSize > present);
   if (reachesEnd && present < 0) Throw(kFileError_InvalidFile);
   const SInt64 dataSize = reachesEnd ? present : header.dataSize;
   SetNumBytes(dataSize);
@@ -80,9 +80,11 @@ void NextAudioFile::InitializeDataSource(const AudioStreamBasicDescription& form
   ByteWriter header;
   header.Be32(kMagic);
   header.Be32(SNDSoundStruct::kSize);
+  header.Be32(SNDSoundStruct::kUnknownDataSize);
   header.Zeros(SNDSoundStruct::kSize - header.Size());
   mDataSource->WriteBytes(0, header.Span());
   WriteFormat(format);
+  mNeedsSizeUpdate = true;
 }
 
 void NextAudioFile::WriteFormat(const AudioStreamBasicDescription& format) {

@@ -5,7 +5,7 @@
 /// The header of NeXT/Sun files: ".snd" or ".au".
 struct SNDSoundStruct {
   static constexpr UInt32 kSize = 28;
-  /// The audio data runs to the end of the file.
+  /// The audio data runs to the end of the file. Recorders that died may have left a 0.
   static constexpr UInt32 kUnknownDataSize = 0xFFFFFFFF;
 
   UInt32 dataLocation;

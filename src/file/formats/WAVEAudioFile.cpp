@@ -196,6 +196,7 @@ bool WAVEAudioFile::ParseChunks(const Container& container) {
       isWhole = false;
     }
     chunk->size = ChunkInfo::kHeaderSize + std::min(dataSize, present);
+    if (chunk->id != kData && !IsThere(*chunk)) break;
     mChunks.push_back(*chunk);
     position = chunk->End();
   }
@@ -276,7 +277,10 @@ void WAVEAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
 }
 
 AudioFileValueInfo WAVEAudioFile::GetChannelLayoutSize() {
-  if (!mAC3Bursts && mChannelMask == 0) Throw(kFileError_InvalidChunk);
+  if (!mAC3Bursts && mChannelMask == 0) {
+    if (!CanWrite()) Throw(kFileError_InvalidChunk);
+    return {0, true};
+  }
   return {sizeof(AudioChannelLayout), true};
 }
 

@@ -74,10 +74,15 @@ bool ADTSAudioStream::AskDecoder(ByteSpan frame) {
 
 OSStatus ADTSAudioStream::GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) {
   const auto& header = Stream().PackedCodecHeader();
-  if (propertyID != kFileProperty_MagicCookie || header.empty()) {
+  const bool isLayout = propertyID == kFileProperty_ChannelLayout;
+  if ((propertyID != kFileProperty_MagicCookie && !isLayout) || header.empty()) {
     return FrameStream::GetPropertyInfo(propertyID, outSize, outWritable);
   }
   outWritable = false;
+  if (isLayout) {
+    outSize = sizeof(AudioChannelLayout);
+    return kNoError;
+  }
   return AudioFormatGetPropertyInfo(kFormatProperty_MagicCookieFromPackedHeader, static_cast<UInt32>(header.size()),
                                     header.data(), &outSize);
 }

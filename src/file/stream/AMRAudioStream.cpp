@@ -58,6 +58,7 @@ bool AMRAudioStream::GeneratePackets() {
 }
 
 void AMRAudioStream::Flush() {
+  if (HasEnded()) return;
   const Frames frames = Measure(Input().Available());
   AudioStreamPacketDescription packet = {0, 0, frames.bytes};
   if (frames.count != 0) DeliverPackets(frames.bytes, 1, &packet);

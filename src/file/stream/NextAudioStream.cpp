@@ -12,7 +12,7 @@ bool NextAudioStream::ParseHeader() {
     mDataFormat = ASBDfromSNDSoundStruct(header);
     mMaximumPacketSize = mDataFormat.bytesPerPacket;
     mDataOffset = Input().Position() + header.dataLocation;
-    if (header.dataSize != SNDSoundStruct::kUnknownDataSize) {
+    if (header.dataSize != SNDSoundStruct::kUnknownDataSize && header.dataSize != 0) {
       mNumBytes = header.dataSize;
       mNumPackets = mNumBytes / mDataFormat.bytesPerPacket;
     }

@@ -13,8 +13,9 @@ constexpr size_t kExtensibleFormatSize = 40;
 
 void WAVEAudioStream::ReadFileHeader(ByteReader& header) {
   const UInt32 container = header.Be32();
-  header.Skip(4);
+  const UInt32 size = header.Le32();
   if (container != FourCC("RIFF") || header.Be32() != FourCC("WAVE")) Throw(kFileStreamError_InvalidFile);
+  if (size != 0) mContainerEnd = Input().Position() + 8 + size;
 }
 
 ChunkStream::Chunk WAVEAudioStream::ReadChunkHeader(ByteReader& header) {
@@ -46,5 +47,8 @@ void WAVEAudioStream::BeginAudio(const Chunk& chunk, ByteReader&) {
     Stream().SetNextParser(std::make_unique<MP3AudioStream>(Stream(), FileType()));
     return;
   }
-  AnnounceAudio(chunk.size == kUnknownDataSize ? -1 : chunk.size, Input().Position());
+  // Recorders that send as they record, or were interrupted, told no size.
+  const SInt64 start = Input().Position();
+  const bool isOpenEnded = chunk.size == 0 && (mContainerEnd == 0 || mContainerEnd == start);
+  AnnounceAudio(isOpenEnded || chunk.size == kUnknownDataSize ? -1 : chunk.size, start);
 }

@@ -14,5 +14,6 @@ class WAVEAudioStream final : public ChunkStream {
   void ReadChunk(UInt32 type, ByteSpan data) override;
   void BeginAudio(const Chunk& chunk, ByteReader& header) override;
 
+  SInt64 mContainerEnd = 0;  // in the stream; 0 when it was not told
   std::vector<UInt8> mFormatChunk;
 };
