@@ -6,7 +6,7 @@
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioFile.h"
 #include "Sonorix/AudioFormat.h"
-#include "file/formats/DataFormats.h"
+#include "file/DataFormats.h"
 #include "platform/runtime/QLRef.h"
 #include "utility/ByteWriter.h"
 #include "utility/IeeeExtended.h"

@@ -4,7 +4,7 @@
 #include <array>
 #include <set>
 
-#include "file/formats/ChannelLayoutBytes.h"
+#include "file/ChannelLayoutBytes.h"
 #include "format/FormatInformation.h"
 #include "id3/ID3TagBase.h"
 #include "utility/HvAudioChannelLayout.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Sonorix/AudioFile.h"
-#include "file/formats/DataFormats.h"
+#include "file/DataFormats.h"
 #include "platform/Saturate.h"
 #include "utility/ByteWriter.h"
 

@@ -1,7 +1,8 @@
-#include "file/formats/DataFormats.h"
+#include "file/DataFormats.h"
 
 #include <algorithm>
 
+#include "Sonorix/AudioFile.h"
 #include "Sonorix/AudioFormat.h"
 
 namespace {
@@ -76,6 +77,11 @@ OSStatus FillOutAudioDescription(AudioStreamBasicDescription& description, ByteS
   answer.channelsPerFrame = channels;
   description = answer;
   return kNoError;
+}
+
+std::vector<AudioStreamBasicDescription> FormatToList(std::span<const UInt32> formatIDs, UInt32 formatID) {
+  if (std::ranges::count(formatIDs, formatID) == 0) Throw(kFileError_UnsupportedDataFormat);
+  return {{.formatID = formatID}};
 }
 
 AudioStreamBasicDescription LinearPCMToList(UInt32 flags, UInt32 bits) {

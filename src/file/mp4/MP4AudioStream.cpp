@@ -1,4 +1,4 @@
-#include "file/stream/MP4AudioStream.h"
+#include "file/mp4/MP4AudioStream.h"
 
 #include <algorithm>
 #include <limits>
