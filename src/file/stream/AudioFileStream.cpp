@@ -86,6 +86,7 @@ OSStatus AudioFileStreamSetProperty(AudioFileStreamID ref, UInt32 propertyID, UI
     if (propertyID != kFileStreamProperty_OptionalProperties) {
       return stream.Parser()->SetProperty(propertyID, size, data);
     }
+    if (size < sizeof(UInt32)) return kNoError;
     std::vector<UInt32> properties(size / sizeof(UInt32));
     std::memcpy(properties.data(), data, properties.size() * sizeof(UInt32));
     stream.AddOptionalProperties(properties.data(), properties.size());
