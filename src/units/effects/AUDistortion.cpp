@@ -274,7 +274,7 @@ class AUDistortion : public AUEffectBase {
   QLStringRef CopyClumpName(UInt32 scope, UInt32 clumpID, UInt32) override {
     if (scope != kUnitScope_Global) Throw(kUnitError_InvalidScope);
     if (clumpID < 1 || clumpID > std::size(kClumpNames)) Throw(kParameterError);
-    return QLRetain(NameInUserLanguage(kClumpNames[clumpID - 1]));
+    return QLRetained(NameInUserLanguage(kClumpNames[clumpID - 1]));
   }
 
  private:

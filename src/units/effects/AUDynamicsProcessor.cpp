@@ -65,12 +65,12 @@ class AUDynamicsProcessor : public LinkedEffect<AUDynamicsProcessor, CompressorK
 
   QLPropertyListRef SaveState() override {
     const auto state = QLRef::Adopt(LinkedEffect::SaveState());
-    HvQLDictionary(state, false, true).AddSInt32(kThresholdKey, 1);
+    HvQLDictionary(QLAs<QLDictionaryRef>(state), false, true).AddSInt32(kThresholdKey, 1);
     return QLRetain(state);
   }
   void RestoreState(QLPropertyListRef state) override {
     LinkedEffect::RestoreState(state);
-    if (HvDictionary(state).HasKey(kThresholdKey)) return;
+    if (HvDictionary(QLAs<QLDictionaryRef>(state)).HasKey(kThresholdKey)) return;
     for (const UInt32 id : {kDynamicsParameter_CompressionThreshold, kDynamicsParameter_ExpansionThreshold}) {
       Globals().SetParameter(id, Globals().GetParameter(id) / 2);
     }

@@ -275,4 +275,4 @@ class AULyrraEQ : public AUBase {
 }  // namespace
 
 extern constexpr BuiltInUnit kLyrraEQUnit{kComponentType_EffectUnit, kUnitSubtype_LyrraEQ, "Quorvel: AULyrraEQ",
-                                          APFactory<AUBaseProcessLookup, AULyrraEQ>::Factory};
+                                          APFactory<AUBaseLookup, AULyrraEQ>::Factory};

@@ -37,11 +37,10 @@ class Limiter {
   template <UInt32 kChannels>
   void Process(const std::array<const Float32*, kChannels>& source, const std::array<Float32*, kChannels>& destination,
                UInt32 frames, const Settings& settings) {
-    const Float64 attack = settings.attack * mSampleRate;
-    const UInt32 lookAhead = std::min(SaturateTo<UInt32>(attack), kLineFrames - 1);
+    const UInt32 lookAhead = std::min(SaturateTo<UInt32>(settings.attack * mSampleRate), kLineFrames - 1);
     if (std::exchange(mLookAhead, lookAhead) != lookAhead) mLine.fill({});
     // The gain arrives some frames before the peak does.
-    const Float64 perRampFrame = 1 / std::max(attack - 10, 1.0);
+    const Float64 perRampFrame = 1 / std::max(lookAhead - 10.0, 1.0);
     const Float64 recovery = 1 - std::exp2(-1 / (settings.release * mSampleRate));
     Float64 gain = mGain;
 

@@ -27,11 +27,6 @@ class LinkedEffect : public AUEffectBase {
     const UInt32 channels = Output(0).GetStreamFormat().channelsPerFrame;
     auto cores = std::make_shared<Cores>();
     for (UInt32 i = 0; i < CoresFor(channels); ++i) cores->push_back(std::make_unique<Core>(GetSampleRate()));
-    for (const auto& meter : Unit::kMeters) {
-      for (UInt32 i = 0; i < cores->size(); ++i) {
-        Globals().SetParameter(meter.parameter.id + i, meter.parameter.defaultValue, true);
-      }
-    }
     const bool isOtherList = std::exchange(mListedCores, cores->size()) != cores->size();
     mCores.Set(Gate(), std::move(cores));
     if (isOtherList) PropertyChanged(kUnitProperty_ParameterList, kUnitScope_Global, 0);
@@ -84,6 +79,14 @@ class LinkedEffect : public AUEffectBase {
     return core < cores->size() ? ((*cores)[core].get()->*meter->read)() : meter->atRest;
   }
 
+  /// The meters are there from the first initialization on.
+  std::vector<UInt32> GetParameterList(UInt32 scope) override {
+    std::vector<UInt32> ids = AUEffectBase::GetParameterList(scope);
+    for (const auto& meter : Unit::kMeters) {
+      for (UInt32 i = 0; scope == kUnitScope_Global && i < mListedCores; ++i) ids.push_back(meter.parameter.id + i);
+    }
+    return ids;
+  }
   AudioUnitParameterInfo GetParameterInfo(UInt32 scope, UInt32 id) override {
     const auto* meter = scope == kUnitScope_Global ? FindMeter(id) : nullptr;
     if (!meter) return AUEffectBase::GetParameterInfo(scope, id);

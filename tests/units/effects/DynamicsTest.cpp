@@ -47,10 +47,16 @@ TEST(PeakLimiter, TurnsBothSidesTogetherAndMetersThem) {
   const Unit unit = OpenBuiltInUnit(kComponentType_EffectUnit, kUnitSubtype_PeakLimiter);
   EXPECT_EQ(unit.Parameter(kLimiterParameter_LimitingAmount), 0) << "not initialized";
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
-  Samples samples(2, 1024, 0.5f);
-  samples[0].assign(1024, 2);
-  AudioTimeStamp time = SampleTime(0);
-  ASSERT_EQ(AudioUnitProcess(unit, nullptr, &time, 1024, &samples.Prepare()), 0);
+  const auto uneven = [](void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames,
+                         AudioBufferList* data) -> OSStatus {
+    std::fill_n(static_cast<Float32*>(data->buffers[0].data), frames, 2.0f);
+    std::fill_n(static_cast<Float32*>(data->buffers[1].data), frames, 0.5f);
+    return 0;
+  };
+  unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{uneven, nullptr}, kUnitScope_Input);
+  Samples samples(2, 1024);
+  const AudioTimeStamp time = SampleTime(0);
+  ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 1024, &samples.Prepare()), 0);
   EXPECT_NEAR(samples[0][1023], 1, 1e-4);
   EXPECT_NEAR(samples[1][1023], 0.25, 1e-4);
   EXPECT_NEAR(unit.Parameter(kLimiterParameter_LimitingAmount), 6.02, 0.01);
@@ -87,7 +93,7 @@ TEST(DynamicsProcessor, StatesKeepTheirThresholdsAndOldOnesAreRescaled) {
   ASSERT_EQ(unit.Set(kUnitProperty_ClassInfo, state), 0);
   EXPECT_EQ(unit.Parameter(kDynamicsParameter_CompressionThreshold), -35);
   const QLStringRef key = QLStringCreateWithUTF8("ThresholdOK");
-  QLDictionaryRemoveValue(state, key);
+  QLDictionaryRemoveValue(static_cast<QLDictionaryRef>(state), key);
   QLRelease(key);
   ASSERT_EQ(unit.Set(kUnitProperty_ClassInfo, state), 0);
   EXPECT_EQ(unit.Parameter(kDynamicsParameter_CompressionThreshold), -17.5);

@@ -28,7 +28,7 @@ TEST(LyrraEQ, DesignsTheFiltersThatSavedStatesName) {
   }
 }
 
-Float32 LevelAt(AudioUnit unit, Float64 hertz) {
+Float32 LevelAt(const Unit& unit, Float64 hertz) {
   std::vector<Float32> sine(22050);
   for (size_t i = 0; i < sine.size(); ++i) sine[i] = 0.1 * std::sin(2 * M_PI * hertz * i / 44100);
   sine = ProcessMono(unit, sine);
