@@ -50,7 +50,7 @@ AQMEDevice::AQMEDevice(const AudioStreamBasicDescription& offlineFormat, const A
     IO_AdaptToDevice(0);
     if (offlineLayout) mOutputLayout = offlineLayout;
     ThrowIfError(mIOUnit->Initialize());
-    ThrowIfError(StartIO());
+    ThrowIfError(EnsureIO());
   }
   AQIONodeManager::Instance().AddIONode(*this);
 }
@@ -89,6 +89,7 @@ OSStatus AQMEDevice::ConnectClient(AQIONodeClient& client) {
     const VoicePath::Factory factory = VoicePath::sFactory;
     if (!factory) return kQueueError_ProcessorNotSupported;
     mVoicePath = factory(*this, mInputManager);
+    mVoicePathForCycles = mVoicePath.get();
   }
   SetClientIOFormat(client);
   if (client.isInput) return mInputManager.AddInputClient(client, mVoicePath.get());
@@ -215,10 +216,11 @@ OSStatus AQMEDevice::AddRunningClient(AQIONodeClient& client, bool waitForFirstC
 
 OSStatus AQMEDevice::AwaitService(AQIONodeClient& client) {
   constexpr int kMostCycles = 20;
-  constexpr UInt64 kLongestWait = 8'000'000'000;  // ns
-  const UInt64 end = HostTimeAfter(kLongestWait);
+  constexpr UInt64 kLongestStart = 3'000'000'000;  // ns, that the device may have taken to start
+  const UInt64 end = HostTimeAfter(AQMEIOUnit::kLongestWait - kLongestStart);
   for (int i = 0; i < kMostCycles && !client.wasServiced; ++i) {
-    if (mach_absolute_time() >= end || !mIOUnit->AwaitIOCycle(AQMEIOUnit::WaitFor::kCycle)) break;
+    const UInt64 now = mach_absolute_time();
+    if (now >= end || !mIOUnit->AwaitIOCycle(AQMEIOUnit::WaitFor::kCycle, end - now)) break;
   }
   return client.wasServiced ? OSStatus{kNoError} : OSStatus{kQueueError_CannotStart};
 }
@@ -236,12 +238,6 @@ void AQMEDevice::StopClient(AQIONodeClient& client, bool awaitCycle, bool immedi
   ApplyDucking();
   EvaluateGraphForOptimizations();
   if (--mRunningClients > 0 || IsOffline()) return;
-  if (!immediate) {
-    if (mMayFreewheel) {
-      LetFreewheel();
-    } else {
-      StopIO();
-    }
-  }
+  LetFreewheel();
   if (mSecondaryClient) mSecondaryClient->Stop();
 }

@@ -196,15 +196,16 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   UInt32 mRunningClients = 0;
   bool mIsReAdding = false;
   std::unique_ptr<VoicePath> mVoicePath;
+  std::atomic<VoicePath*> mVoicePathForCycles{nullptr};
   AudioInputManager mInputManager;
   std::unique_ptr<XAUMixer> mMaster;
   std::vector<std::unique_ptr<SubmixGraph>> mGraphs;  // by their numbers
 
   std::atomic<bool> mMayFreewheel{true};
-  /// When the I/O thread stops a device that nobody uses.
-  std::atomic<UInt64> mFreewheelEnd{kNever};
+  /// When the I/O thread stops a device that nobody uses any more.
+  std::atomic<UInt64> mFreewheelEnd{kStopped};
   static constexpr UInt64 kNever = UINT64_MAX;
-  static constexpr UInt64 kStopped = 0;  // the I/O thread has done so
+  static constexpr UInt64 kStopped = 0;  // the device need not run
 
   AQIONode* mSecondaryNode = nullptr;
   std::unique_ptr<PellAQIONodeClient> mSecondaryClient;
