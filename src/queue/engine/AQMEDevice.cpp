@@ -10,7 +10,6 @@
 #include "queue/engine/ClientTime.h"
 #include "queue/engine/PellAQIONodeClient.h"
 #include "queue/engine/VoicePath.h"
-#include "utility/HvHostTimeBase.h"
 
 namespace {
 
@@ -208,21 +207,10 @@ OSStatus AQMEDevice::AddRunningClient(AQIONodeClient& client, bool waitForFirstC
   }
   if (status == kNoError && !IsOffline()) {
     if (!AQIONodeManager::IsRouteChangeInProgress()) status = EnsureIO();
-    if (status == kNoError && waitForFirstCycle) status = AwaitService(client);
+    if (status == kNoError && waitForFirstCycle) status = mIOUnit->AwaitService(client);
   }
   if (status != kNoError) StopClient(client, false, true);
   return status;
-}
-
-OSStatus AQMEDevice::AwaitService(AQIONodeClient& client) {
-  constexpr int kMostCycles = 20;
-  constexpr UInt64 kLongestStart = 3'000'000'000;  // ns, that the device may have taken to start
-  const UInt64 end = HostTimeAfter(AQMEIOUnit::kLongestWait - kLongestStart);
-  for (int i = 0; i < kMostCycles && !client.wasServiced; ++i) {
-    const UInt64 now = mach_absolute_time();
-    if (now >= end || !mIOUnit->AwaitIOCycle(AQMEIOUnit::WaitFor::kCycle, end - now)) break;
-  }
-  return client.wasServiced ? OSStatus{kNoError} : OSStatus{kQueueError_CannotStart};
 }
 
 void AQMEDevice::RemoveRunningClient(AQIONodeClient& client, bool awaitCycle) { StopClient(client, awaitCycle, false); }

@@ -102,6 +102,10 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   const MixMaps& Maps() const { return mBalancedMaps; }
   const HvAudioChannelLayout& OutputLayout() const { return mOutputLayout; }
   bool IsOutputHighQuality() const { return mOutput.isHighQuality; }
+  /// Seconds from a cycle until it is heard.
+  Float64 OutputLatency() const {
+    return mDeviceSampleRate > 0 ? mIOUnit->GetOutputLatencySamples() / mDeviceSampleRate : 0;
+  }
   /// The format in which that many channels are mixed.
   HvStreamBasicDescription MixFormat(UInt32 channels, Float64 sampleRate) const;
   static constexpr UInt32 kMostFrames = 4096;  // a cycle
@@ -168,7 +172,6 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   MixerChannel* ChannelOf(const AQIONodeClient& client) const;
   BaseInputDispatcher* DispatcherOf(const AQIONodeClient& client) const;
   void ApplyDeferredParameters();
-  OSStatus AwaitService(AQIONodeClient& client);
   void StopClient(AQIONodeClient& client, bool awaitCycle, bool immediate);
 
   // The device's input and output

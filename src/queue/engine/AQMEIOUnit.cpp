@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Sonorix/AudioQueue.h"
+#include "queue/engine/AQIONodeClient.h"
 #include "queue/engine/EngineLog.h"
 #include "queue/engine/HardwareValue.h"
 #include "utility/HvHostTimeBase.h"
@@ -202,6 +203,16 @@ bool AQMEIOUnit::Await(engine::Waiter::Wait& wait, WaitFor what, UInt64 longestN
   }
   --sWaitingThreads;
   return hasRun;
+}
+
+OSStatus AQMEIOUnit::AwaitService(const AQIONodeClient& client) {
+  constexpr int kMostCycles = 20;
+  const UInt64 end = HostTimeAfter(kLongestWait - kCycleTimeout);  // the start may have taken that long
+  for (int i = 0; i < kMostCycles && !client.wasServiced; ++i) {
+    const UInt64 now = mach_absolute_time();
+    if (now >= end || !AwaitIOCycle(WaitFor::kCycle, end - now)) break;
+  }
+  return client.wasServiced ? OSStatus{kNoError} : OSStatus{kQueueError_CannotStart};
 }
 
 bool AQMEIOUnit::RestartForWaiters() {

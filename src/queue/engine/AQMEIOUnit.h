@@ -30,6 +30,8 @@ class AQMEIOClient {
   ~AQMEIOClient() = default;
 };
 
+class AQIONodeClient;
+
 /// One of a device's streams.
 enum StreamSelector : UInt32 {
   kStream_Main = 0,           // the first that takes linear PCM
@@ -88,6 +90,8 @@ class AQMEIOUnit {
   OSStatus GetDeviceNearestStartTime(AudioTimeStamp& ioTime, UInt32 flags);
   OSStatus TranslateTime(const AudioTimeStamp& time, AudioTimeStamp& ioTime);
 
+  /// Tells cycles apart, for the I/O thread.
+  UInt32 CycleNumber() const { return mWaiter.CycleNumber(); }
   UInt32 GetIOCycleSizeFrames() const { return mCycleFrames; }
   UInt32 GetOutputLatencySamples() const { return mOutputLatency + mCycleFrames; }
   OSStatus SilenceOutput(UInt32 silence);
@@ -127,6 +131,8 @@ class AQMEIOUnit {
   /// False when there was none. The device may have had to be started again.
   bool AwaitIOCycle(WaitFor what, UInt64 longestNanoseconds = kLongestWait);
   static constexpr UInt64 kLongestWait = 8'000'000'000;  // clients of the server give up after 9 s
+  /// Returns when a cycle has served the client; kQueueError_CannotStart when none does.
+  OSStatus AwaitService(const AQIONodeClient& client);
   /// Has whoever waits for a cycle start the device again. False when nobody does.
   bool RestartForWaiters();
   /// How many threads of the process wait for a cycle of any device.
