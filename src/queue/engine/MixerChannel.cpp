@@ -138,6 +138,7 @@ OSStatus MixerChannel::Connect() {
   mGains.TakeChanges();
   mAppliedGain = std::nanf("");  // the bus may have been another channel's
   UpdateVolume();
+  if (mPan != 0) SetPan(mPan);
   const XAUMixer& mixer = mGraph.Mixer();
   mIsConnected = true;
   const OSStatus status = mLast ? mixer.Connect(mBus, *mLast) : mixer.Connect(mBus, Source());
