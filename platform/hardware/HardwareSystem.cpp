@@ -77,7 +77,7 @@ OSStatus HardwareSystem::GetDevices(UInt32, PropertyReply& reply) const {
 }
 
 OSStatus HardwareSystem::GetDeviceForUID(UInt32, PropertyReply& reply) const {
-  return reply.Translate([this](QLTypeRef uid) {
+  return reply.Translate([this](QLStringRef uid) {
     const auto device = std::ranges::find(mDevices, QLUTF8(uid), &HardwareDevice::UID);
     return device == mDevices.end() ? 0 : (*device)->ID();
   });
@@ -85,5 +85,5 @@ OSStatus HardwareSystem::GetDeviceForUID(UInt32, PropertyReply& reply) const {
 
 OSStatus HardwareSystem::GetPlugInForBundleID(UInt32, PropertyReply& reply) const {
   return reply.Translate(
-      [](QLTypeRef bundleID) { return QLUTF8(bundleID) == kVirtualDevicesBundleID ? VirtualDevicesPlugIn::kID : 0; });
+      [](QLStringRef bundleID) { return QLUTF8(bundleID) == kVirtualDevicesBundleID ? VirtualDevicesPlugIn::kID : 0; });
 }

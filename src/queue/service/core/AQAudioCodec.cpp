@@ -1,6 +1,7 @@
 #include "queue/service/core/AQAudioCodec.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "utility/HvFormatter.h"
 #include "utility/Status.h"
@@ -98,7 +99,7 @@ OSStatus AQAudioCodec::SetProperty(UInt32 propertyID, UInt32 size, const void* d
   return initialized != kNoError ? initialized : status;
 }
 
-OSStatus AQAudioCodec::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus AQAudioCodec::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   return AudioCodecGetPropertyInfo(mCodec.get(), CodecPropertyOf(propertyID), outSize, outWritable);
 }
 
@@ -130,9 +131,9 @@ OSStatus AQAudioCodec::FillComplexBuffer(AudioConverterInputProc inputProc, void
     UInt32 size = capacity - buffer.dataByteSize;
     UInt32 packets = wanted;
     UInt32 produced = kCodecProduced_Failure;
-    const OSStatus status = AudioCodecProduceOutputPackets(
-        mCodec.get(), static_cast<UInt8*>(buffer.data) + buffer.dataByteSize, &size, &packets,
-        outDescriptions ? outDescriptions + *ioPackets : nullptr, &produced);
+    const OSStatus status =
+        AudioCodecProduceOutputPackets(mCodec.get(), static_cast<UInt8*>(buffer.data) + buffer.dataByteSize, &size,
+                                       &packets, outDescriptions ? outDescriptions + *ioPackets : nullptr, &produced);
     if (status != kNoError) return status;
     packets = std::min(packets, wanted);
     *ioPackets += packets;

@@ -27,7 +27,8 @@ struct AQCommand {
   UInt32 trimAtStart = 0;
   UInt32 trimAtEnd = 0;
   bool endsTheStream = false;
-  QLRef data;  // a cookie, or a codec's property and its value
+  QLRef data;    // a cookie, or a codec's property and its value
+  QLRef object;  // one that the data refers to
 
   // The converter's marks.
   bool isTaken = false;       // by the decoder

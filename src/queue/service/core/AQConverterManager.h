@@ -58,6 +58,7 @@ class AQConverterManager {
   /// The key is the name of the hardware codec or "". The thread holds a reference to the queue as long as it serves
   /// it.
   AQConverterThread& AddQueueToThread(std::shared_ptr<AudioQueueObject> queue, const std::string& key);
+
  private:
   friend class AQConverterThread;
 

@@ -5,7 +5,6 @@
 
 #include "Quillon/QLData.h"
 #include "Sonorix/AudioFormat.h"
-#include "queue/service/core/CodecChoice.h"
 #include "queue/service/core/SessionCallbacks.h"
 #include "utility/HvFormatter.h"
 #include "utility/TextBuilder.h"
@@ -30,15 +29,15 @@ bool CanConvert(bool encodes, UInt32 formatID) {
 }  // namespace
 
 HvStreamBasicDescription AudioQueueObject::CheckFormat(bool isInput, const HvStreamBasicDescription& format) {
-  const bool isRate = format.sampleRate == 0 ? !isInput : format.sampleRate >= 1 && format.sampleRate < kHighestSampleRate;
+  const bool isRate =
+      format.sampleRate == 0 ? !isInput : format.sampleRate >= 1 && format.sampleRate < kHighestSampleRate;
   HvStreamBasicDescription::CommonPCMFormat common;
   bool isInterleaved = true;
-  const bool isSound =
-      isRate && format.channelsPerFrame >= 1 && format.channelsPerFrame <= kMostChannels &&
-      format.framesPerPacket <= kMostPacketFrames && format.bytesPerPacket <= kMostPacketFrames &&
-      (isInput || !format.IsPCM() ||
-       (format.IdentifyCommonPCMFormat(common, &isInterleaved) && format.bytesPerFrame != 0 &&
-        format.bitsPerChannel != 0 && (isInterleaved || format.channelsPerFrame == 1)));
+  const bool isSound = isRate && format.channelsPerFrame >= 1 && format.channelsPerFrame <= kMostChannels &&
+                       format.framesPerPacket <= kMostPacketFrames && format.bytesPerPacket <= kMostPacketFrames &&
+                       (isInput || !format.IsPCM() ||
+                        (format.IdentifyCommonPCMFormat(common, &isInterleaved) && format.bytesPerFrame != 0 &&
+                         format.bitsPerChannel != 0 && (isInterleaved || format.channelsPerFrame == 1)));
   if (!isSound) Throw(kQueueError_FormatNotSupported);
   return format;
 }
@@ -55,9 +54,7 @@ AudioQueueObject::AudioQueueObject(std::shared_ptr<AudioQueueKeeper> keeper, boo
   if (isInput) CompleteRecordingFormat();
   mDecodeBufferFrames = static_cast<UInt32>(SampleRate() * kDecodeBufferSeconds);
   mRefillThreshold = mMostFramesAtOnce = mDecodeBufferFrames / 3;
-  mDevice = isInput                            ? kDeviceName_DefaultInput
-            : flags & kQueueFlag_SystemOutput ? kDeviceName_SystemOutput
-                                              : kDeviceName_DefaultOutput;
+  mDevice = UsualDevice();
 }
 
 /// Clients may leave out what the encoder decides.
@@ -145,7 +142,8 @@ void AudioQueueObject::PrintObject(FILE* file) {
                mIsStarted.load(), mIsPaused.load());
   std::fprintf(file, "  Audio device: '%s'", mDevice.c_str());
   if (mConnection) {
-    std::fprintf(file, ", %u channels, sr=%.f Hz", Node().GetDeviceNumberChannels(isInput), Node().GetDeviceSampleRate());
+    std::fprintf(file, ", %u channels, sr=%.f Hz", Node().GetDeviceNumberChannels(isInput),
+                 Node().GetDeviceSampleRate());
   }
   std::fprintf(file, "\n  Data format: %s\n", HvFormatter(mDataFormat).get());
   if (mContentLayout.NumberChannels() != 0) {

@@ -7,6 +7,7 @@
 #include "queue/engine/AQIONodeClient.h"
 #include "queue/service/core/AQBuffer.h"
 #include "queue/service/core/AudioQueueKeeper.h"
+#include "queue/service/core/CodecChoice.h"
 #include "queue/service/core/IONodeConnection.h"
 #include "queue/service/core/LevelMeters.h"
 #include "queue/service/core/QueueClock.h"
@@ -88,8 +89,9 @@ class AudioQueueObject final : public AQIONodeClient,
   void ScheduleFlush();
   /// At once.
   void PerformFlush();
-  /// At once when nothing waits, else in its turn. A codec's property data begins with its ID.
-  void SetCodecData(AQCommand::Kind kind, const QLRef& data);
+  /// At once when nothing waits, else in its turn. A codec's property data begins with its ID. The object is one that
+  /// the data refers to.
+  void SetCodecData(AQCommand::Kind kind, QLRef data, QLRef object);
 
   // Time.
   XAudioTimeStamp GetCurrentQueueTime(UInt32 timeline, bool& outDiscontinuity);
@@ -115,8 +117,8 @@ class AudioQueueObject final : public AQIONodeClient,
     HvStreamBasicDescription format;
     HvAudioChannelLayout layout;
   };
-  /// The node of whoever pulls the queue, or a node of the queue's own with that format. With neither the queue goes back
-  /// to its device.
+  /// The node of whoever pulls the queue, or a node of the queue's own with that format. With neither the queue goes
+  /// back to its device.
   void SetOfflineRender(std::optional<OfflineFormat> format, std::shared_ptr<AQIONode> node);
   bool IsOffline() const { return mIsOffline; }
   struct OfflineProspect {
@@ -201,6 +203,7 @@ class AudioQueueObject final : public AQIONodeClient,
   UInt32 CodecType() const { return isInput ? kComponentType_Encoder : kComponentType_Decoder; }
   void ChooseCodec(OSType type);
   void LearnCodecOutputFormats();
+  const char* UsualDevice() const;
   void EnableProcessingFeatures();
   void PerformHardwareFormatChanged(UInt32 changes);
   void FollowSystemDevice();
@@ -247,7 +250,8 @@ class AudioQueueObject final : public AQIONodeClient,
   // On the I/O thread.
   void StartTimeResolved(SInt64 nodeSampleTime) override;
   void SliceBegins(const ScheduledSlice& slice) override;
-  void StoreInput(InputRingBuffer& input, const XAudioTimeStamp& nodeTime, UInt32 frames, const AudioBufferList& buffers);
+  void StoreInput(InputRingBuffer& input, const XAudioTimeStamp& nodeTime, UInt32 frames,
+                  const AudioBufferList& buffers);
   void MeterBufferList(UInt32 frames, const AudioBufferList* audio) {
     if (mMeters) mMeters->Process(ioFormat, frames, audio);
   }
@@ -271,7 +275,6 @@ class AudioQueueObject final : public AQIONodeClient,
   HvAudioChannelLayout mContentLayout;
   HvAudioChannelLayout mIOLayout;
   QLRef mMagicCookie;
-  QLRef mCodecPropertyData;
   AudioClassDescription mCodecClass{};
   std::vector<AudioFormatListItem> mCodecOutputFormats;
   bool mWantsTimePitch = false;

@@ -1,6 +1,8 @@
 #include <algorithm>
 
+#include "platform/Saturate.h"
 #include "queue/service/core/AudioQueueObject.h"
+#include "utility/HvHostTimeBase.h"
 #include "utility/XLog.h"
 
 // How a client's buffers come into a queue and go back.

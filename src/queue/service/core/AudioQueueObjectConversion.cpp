@@ -109,22 +109,21 @@ void AudioQueueObject::PerformFlush() {
   PropertyChanged(kQueueProperty_FlushDone);
 }
 
-void AudioQueueObject::SetCodecData(AQCommand::Kind kind, const QLRef& data) {
+void AudioQueueObject::SetCodecData(AQCommand::Kind kind, QLRef data, QLRef object) {
   if (kind == AQCommand::kSetCookie) {
     mMagicCookie = data;
     if (!mConnection) return;  // the codec will get it when it is made
-  } else {
-    mCodecPropertyData = data;
   }
   const ConverterHold hold(*this);
   Connect().GetConverter();
   if (mWorkQueue.IsEmpty()) {
     ApplyCodecData(kind, data);
-  } else {
-    AQCommand command{.kind = kind};
-    command.data = data;
-    mWorkQueue.Add(std::move(command));
+    return;
   }
+  AQCommand command{.kind = kind};
+  command.data = std::move(data);
+  command.object = std::move(object);
+  mWorkQueue.Add(std::move(command));
 }
 
 void AudioQueueObject::ApplyCodecData(AQCommand::Kind kind, QLDataRef data) {

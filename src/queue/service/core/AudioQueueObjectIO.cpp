@@ -3,8 +3,8 @@
 #include "queue/service/core/AudioQueueObject.h"
 #include "utility/HvHostTimeBase.h"
 
-// What the I/O thread of the node does with a queue. It waits for nobody: while somebody else changes the queue, the queue
-// is silent.
+// What the I/O thread of the node does with a queue. It waits for nobody: while somebody else changes the queue, the
+// queue is silent.
 
 UInt32 AudioQueueObject::DequeueOutput(const XAudioTimeStamp& nodeTime, UInt32 frames, AudioBufferList& buffers,
                                        bool handOverAllowed, SInt64& outSampleTime) {

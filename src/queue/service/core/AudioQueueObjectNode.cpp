@@ -2,7 +2,6 @@
 
 #include "Quillon/QLData.h"
 #include "queue/service/core/AudioQueueObject.h"
-#include "queue/service/core/CodecChoice.h"
 #include "queue/service/core/SessionCallbacks.h"
 #include "utility/XLog.h"
 
@@ -19,19 +18,22 @@ enum HardwareChange : UInt32 {
   kChange_InputFormat = 0x10
 };
 
-constexpr EProcessorID kProcessor_TimePitch = SONORIX_4CC("tmpt");
-constexpr EProcessorID kProcessor_Equalizer = SONORIX_4CC("p_eq");
 constexpr Float64 kUsualSampleRate = 44100;
 
 /// The largest value of a field, or 0.
 template <class Field>
-auto Largest(const std::vector<AudioFormatListItem>& items, Field AudioStreamBasicDescription::* field) {
+auto Largest(const std::vector<AudioFormatListItem>& items, Field AudioStreamBasicDescription::*field) {
   Field largest = 0;
   for (const AudioFormatListItem& item : items) largest = std::max(largest, Field{item.format.*field});
   return largest;
 }
 
 }  // namespace
+
+const char* AudioQueueObject::UsualDevice() const {
+  if (isInput) return kDeviceName_DefaultInput;
+  return mFlags & kQueueFlag_SystemOutput ? kDeviceName_SystemOutput : kDeviceName_DefaultOutput;
+}
 
 IONodeConnection& AudioQueueObject::Connect() {
   if (mConnection) return *mConnection;

@@ -55,7 +55,7 @@ bool AudioQueueObject::DecodeOffline(ConverterConnection& converter, SInt64 fram
 }
 
 AudioQueueObject::OfflineProspect AudioQueueObject::PreflightOfflineRender(Float64 renderSampleRate, SInt64 renderTime,
-                                                                          UInt32 frames) {
+                                                                           UInt32 frames) {
   OfflineProspect prospect;
   prospect.isRunning = mIsStarted;
   if (!mIsStarted) return prospect;
@@ -72,8 +72,9 @@ AudioQueueObject::OfflineProspect AudioQueueObject::PreflightOfflineRender(Float
   if (changesRate) {
     available = SaturateTo<SInt64>(std::ceil(available / ratio));
     const AQCommand* head = mWorkQueue.Head();
-    const bool isLast = prospect.isAtEnd || (head && (head->endsTheStream || head->kind == AQCommand::kStop ||
-                                                      head->kind == AQCommand::kDispose));
+    const bool isLast =
+        prospect.isAtEnd ||
+        (head && (head->endsTheStream || head->kind == AQCommand::kStop || head->kind == AQCommand::kDispose));
     if (!isLast) available -= kRateConverterFrames;
   }
   prospect.frames = static_cast<UInt32>(std::clamp<SInt64>(available, 0, UINT32_MAX));

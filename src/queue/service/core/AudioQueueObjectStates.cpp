@@ -75,6 +75,7 @@ UInt32 AudioQueueObject::Prime(UInt32 frames) {
                                       : static_cast<UInt32>(SampleRate() * kUsualPrimeSeconds);
   try {
     AcquirePlayResources();
+    mDecoder.ForgetBlock();  // there may be room by now
     mPrimeRequest = mIsOffline ? 0 : target;
     mIsPrimed = true;
     const Float64 seconds = std::min(target, mDecodeBufferFrames) / SampleRate();

@@ -63,6 +63,5 @@ void AudioQueueObject::ScheduleParameters(const XAudioTimeStamp& time, std::span
 
 void AudioQueueObject::ApplyParameters(AQIONode* node) {
   if (isInput) return;
-  mParameters.ForEachSet(
-      [&](UInt32 id, Float32 value) { node->SetParameters(*this, nullptr, 1, &id, &value); });
+  mParameters.ForEachSet([&](UInt32 id, Float32 value) { node->SetParameters(*this, nullptr, 1, &id, &value); });
 }

@@ -104,7 +104,9 @@ std::vector<AudioFormatListItem> GetCodecOutputFormats(const HvStreamBasicDescri
   }
   request.codec = codec;
   UInt32 size = 0;
-  ThrowIfError(AudioFormatGetPropertyInfo(kFormatProperty_OutputFormatList, sizeof request, &request, &size));
+  if (AudioFormatGetPropertyInfo(kFormatProperty_OutputFormatList, sizeof request, &request, &size) != kNoError) {
+    return {};
+  }
   std::vector<AudioFormatListItem> items(size / sizeof(AudioFormatListItem));
   if (AudioFormatGetProperty(kFormatProperty_OutputFormatList, sizeof request, &request, &size, items.data()) !=
       kNoError) {

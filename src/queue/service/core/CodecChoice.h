@@ -16,10 +16,11 @@ struct CodecWishes {
   bool permitsHardware = true;
 };
 
-/// The component for a format. Its manufacturer is 0 when there is none, but one may yet be found. Throws when the policy
-/// or the session excludes all that there are.
+/// The component for a format. Its manufacturer is 0 when there is none, but one may yet be found. Throws when the
+/// policy or the session excludes all that there are.
 AudioClassDescription ChooseCodec(OSType type, UInt32 formatID, const CodecWishes& wishes);
 
-/// What the decoder can make of the format; nothing where that is plain. The cookie may be null.
+/// What the decoder can make of the format; nothing where that is plain or the decoder does not tell. The cookie may be
+/// null.
 std::vector<AudioFormatListItem> GetCodecOutputFormats(const HvStreamBasicDescription& format, QLDataRef cookie,
                                                        const AudioClassDescription& codec);

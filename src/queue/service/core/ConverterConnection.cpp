@@ -60,10 +60,9 @@ void ConverterConnection::Build() {
 void ConverterConnection::BuildEncoder() {
   mQueue.ChooseCodec(kComponentType_Encoder);
   AudioConverterRef converter = nullptr;
-  const OSStatus status =
-      mQueue.mDataFormat.IsPCM()
-          ? AudioConverterNew(&mFormat, &mQueue.mDataFormat, &converter)
-          : AudioConverterNewSpecific(&mFormat, &mQueue.mDataFormat, 1, &mQueue.mCodecClass, &converter);
+  const OSStatus status = mQueue.mDataFormat.IsPCM() ? AudioConverterNew(&mFormat, &mQueue.mDataFormat, &converter)
+                                                     : AudioConverterNewSpecific(&mFormat, &mQueue.mDataFormat, 1,
+                                                                                 &mQueue.mCodecClass, &converter);
   if (status != kNoError) {
     XLog::Log(3, "AudioConverterNew returned %s", HvX4CCString(status).get());
     Throw(status);

@@ -23,6 +23,10 @@ inline constexpr const char* kDeviceName_DefaultInput = "AQDefaultInput";
 inline constexpr const char* kDeviceName_SystemOutput = "AQSystemOutput";
 inline constexpr const char* kDeviceName_OfflineRender = "AQOfflineRender";
 
+/// Stages of a queue's way through its node.
+inline constexpr EProcessorID kProcessor_TimePitch = SONORIX_4CC("tmpt");
+inline constexpr EProcessorID kProcessor_Equalizer = SONORIX_4CC("p_eq");
+
 /// Finds the nodes of queues. They are given back when the pointer ends.
 class IONodeFinder {
  public:

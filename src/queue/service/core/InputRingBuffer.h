@@ -15,8 +15,8 @@ class InputRingBuffer final : public AudioRingBuffer {
   /// For any thread: frames that were not read yet.
   SInt64 FramesWaiting() const;
 
-  /// For the converter thread: shows up to so many frames in the list, and says how many. What was overwritten before it
-  /// could be read comes as silence.
+  /// For the converter thread: shows up to so many frames in the list, and says how many. What was overwritten before
+  /// it could be read comes as silence.
   UInt32 FetchPtrs(UInt32 frames, AudioBufferList& outList, bool& outIsSilence);
 
   /// Forgets everything. Only while nobody stores or reads.

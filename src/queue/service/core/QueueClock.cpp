@@ -1,6 +1,7 @@
 #include "queue/service/core/QueueClock.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "utility/Status.h"
 

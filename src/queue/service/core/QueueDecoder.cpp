@@ -85,7 +85,8 @@ bool QueueDecoder::Decode(ConverterConnection& connection, AQCommand& command, A
   }
   UInt32 packets = room.frames / packetFrames;
   mCommand = &command;
-  OSStatus status = connection.Codec()->FillComplexBuffer(DecoderInputProc, this, &packets, &slice.audio.List(), nullptr);
+  OSStatus status =
+      connection.Codec()->FillComplexBuffer(DecoderInputProc, this, &packets, &slice.audio.List(), nullptr);
   mCommand = nullptr;
 
   const UInt32 frames = packets * packetFrames;

@@ -5,8 +5,8 @@
 #include "queue/service/core/ConverterConnection.h"
 #include "queue/service/core/TrimQueue.h"
 
-/// Turns what a playback queue's client has enqueued into slices for the player, one a step. For the converter thread, or
-/// who keeps it out.
+/// Turns what a playback queue's client has enqueued into slices for the player, one a step. For the converter thread,
+/// or who keeps it out.
 class QueueDecoder {
  public:
   explicit QueueDecoder(AudioQueueObject& queue) : mQueue(queue) {}
@@ -17,7 +17,8 @@ class QueueDecoder {
     kFinished,   // the command has been removed
     kNoRoom
   };
-  /// Works on a buffer or silence. A flush command empties the codec and stays. 0 stands for the usual number of frames.
+  /// Works on a buffer or silence. A flush command empties the codec and stays. 0 stands for the usual number of
+  /// frames.
   Result Convert(ConverterConnection& connection, AQCommand& command, UInt32 maxFrames);
 
   /// The codec has been emptied: the next buffer's time counts anew.
@@ -29,7 +30,8 @@ class QueueDecoder {
 
   // Any thread may ask.
   UInt64 FramesDecoded() const { return mFramesDecoded; }  // since the last reset
-  bool IsBlocked() const { return mIsBlocked; }            // for lack of room or of a codec
+  bool IsBlocked() const { return mIsBlocked; }            // for lack of room, as of its last step
+  void ForgetBlock() { mIsBlocked = false; }
 
  private:
   static OSStatus DecoderInputProc(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData,

@@ -9,10 +9,11 @@ class QueueEncoder {
  public:
   explicit QueueEncoder(AudioQueueObject& queue) : mQueue(queue) {}
 
-  /// Fills the buffer of the command at the head and gives it back when three quarters are full. False when nothing came.
+  /// Fills the buffer of the command at the head and gives it back when three quarters are full. False when nothing
+  /// came.
   bool Convert(ConverterConnection& connection, AQCommand& command);
-  /// Encodes what was recorded so far into the waiting buffers and forgets the rest. Unless the last buffer may be given
-  /// back with less than usual, it stays.
+  /// Encodes what was recorded so far into the waiting buffers and forgets the rest. Unless the last buffer may be
+  /// given back with less than usual, it stays.
   void FlushPendingInput(ConverterConnection& connection, bool allowPartial);
 
   /// The next frame is the first one of a recording.

@@ -20,18 +20,20 @@ constexpr Range kRampTime = {0, 0, kAny};
 constexpr Range kFree = {0, -kAny, kAny};
 
 constexpr Range kRanges[QueueParameters::kCount] = {
-    kVolume,                 // Volume
-    {1, -kAny, kAny},        // PlayRate
-    kFree,                   // Pitch
-    kRampTime,               // VolumeRampTime
-    kVolume,                 // FadeVolume
-    kRampTime,               // FadeRampTime
-    kFree,                   // EqualizerPreset
-    {0, 0, 1},               // Ducking
-    kVolume,   kRampTime,    // Volume3
-    kVolume,   kRampTime,    // Volume4
-    {0, -1, 1},              // Pan
-    kVolume                  // ProcessMute
+    kVolume,           // Volume
+    {1, -kAny, kAny},  // PlayRate
+    kFree,             // Pitch
+    kRampTime,         // VolumeRampTime
+    kVolume,           // FadeVolume
+    kRampTime,         // FadeRampTime
+    kFree,             // EqualizerPreset
+    {0, 0, 1},         // Ducking
+    kVolume,
+    kRampTime,  // Volume3
+    kVolume,
+    kRampTime,   // Volume4
+    {0, -1, 1},  // Pan
+    kVolume      // ProcessMute
 };
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <optional>
+#include <utility>
 
 #include "platform/threads/AtomicStack.h"
 #include "queue/service/core/QueueTime.h"

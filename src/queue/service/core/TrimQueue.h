@@ -12,8 +12,8 @@ class TrimQueue {
   void Add(UInt32 bufferFrames, UInt32 trimAtStart, UInt32 trimAtEnd);
   void Clear() { mRuns.clear(); }
 
-  /// Cuts the next decoded frames, in place: buffers move on or shrink. Says how many are left, and how many went at the
-  /// front.
+  /// Cuts the next decoded frames, in place: buffers move on or shrink. Says how many are left, and how many went at
+  /// the front.
   UInt32 Trim(AudioBufferList& audio, UInt32 frames, UInt32 bytesPerFrame, UInt32& outCutInFront);
 
  private:

@@ -6,8 +6,8 @@
 
 #include "queue/service/core/AQCommand.h"
 
-/// The commands that wait for a queue's converter thread, in order. Control threads add them. Only who holds the queue's
-/// converter lock looks at the head or takes commands away.
+/// The commands that wait for a queue's converter thread, in order. Control threads add them. Only who holds the
+/// queue's converter lock looks at the head or takes commands away.
 class WorkQueue {
  public:
   /// What the I/O thread may know of the command at the head.
