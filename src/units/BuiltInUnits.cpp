@@ -1,6 +1,6 @@
 #include "units/framework/BuiltInUnits.h"
 
-extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit;
+extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit, k3DMixerUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
     kPeakLimiterUnit, kDynamicsProcessorUnit;
@@ -10,6 +10,7 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kConverterUnit,
       &kGenericOutputUnit,
       &kMultiChannelMixerUnit,
+      &k3DMixerUnit,
 
       // Effects.
       &kLowPassUnit,
