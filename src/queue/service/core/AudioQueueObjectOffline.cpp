@@ -41,7 +41,7 @@ void AudioQueueObject::SetOfflineRender(std::optional<OfflineFormat> format, std
 SInt64 AudioQueueObject::OfflineFramesAvailable(ConverterConnection& converter) {
   ScheduledSlicePlayer& player = *converter.Player();
   const SInt64 rendered = player.EndOfLastRender();
-  return player.CurrentEndOfTimeline() - (rendered == kUnsetSampleTime ? 0 : rendered);
+  return player.CurrentEndOfTimeline() - (rendered == kNoSampleTime ? 0 : rendered);
 }
 
 /// False when there are not that many frames, and none come for now.
@@ -64,7 +64,7 @@ AudioQueueObject::OfflineProspect AudioQueueObject::PreflightOfflineRender(Float
   const bool changesRate = ratio > 0 && ratio != 1;
   const SInt64 needed = changesRate ? SaturateTo<SInt64>(std::ceil(frames * ratio + kRateConverterFrames)) : frames;
   if (!DecodeOffline(converter, needed)) {
-    prospect.isAtEnd = mWorkQueue.IsEmpty() && !mDecoder.HasLatchedTime() && mEndOfPlayedData != kUnsetSampleTime &&
+    prospect.isAtEnd = mWorkQueue.IsEmpty() && !mDecoder.HasLatchedTime() && mEndOfPlayedData != kNoSampleTime &&
                        mEndOfPlayedData <= renderTime;
   }
 

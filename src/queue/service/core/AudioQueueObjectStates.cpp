@@ -178,7 +178,7 @@ void AudioQueueObject::BeginRunning() {
     if (!isInput) Converter()->Player()->Disable();
   }
   ThrowIfError(Node().AddRunningClient(*this, true));
-  if (mIsOffline || mClock.LastCycle() != kUnsetSampleTime) return;
+  if (mIsOffline || mClock.LastCycle() != kNoSampleTime) return;
   XLog::Log(3, "AudioQueueObject(%p, %d)::StartRunning: ERROR: last sample time not set", static_cast<void*>(this),
             isInput);
   Throw(kQueueError_CannotStart);
@@ -248,7 +248,7 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
       mClock.Restart();
     }
     ThrowIfError(Node().AddRunningClient(*this, true));
-    if (!mIsOffline && mClock.LastCycle() == kUnsetSampleTime) Throw(kQueueError_CannotStart);
+    if (!mIsOffline && mClock.LastCycle() == kNoSampleTime) Throw(kQueueError_CannotStart);
   } else if (!mIsOffline && !Node().AwaitIOCycle(false)) {
     Throw(kQueueError_CannotStart);
   }
@@ -323,7 +323,7 @@ void AudioQueueObject::Reset() {
   mIsPrimed = false;
   mPrimeRequest = 0;
   mConverterError = kNoError;
-  mEndOfPlayedData = kUnsetSampleTime;
+  mEndOfPlayedData = kNoSampleTime;
   mStopIsQueued = false;
   {
     const std::lock_guard lock(mExplicitStartLock);

@@ -6,6 +6,8 @@
 #include "Quillon/QLData.h"
 #include "Quillon/QLString.h"
 #include "platform/hardware/AudioHardware.h"
+#include "queue/engine/AQIONodeManager.h"
+#include "queue/engine/MixerChannel.h"
 #include "queue/service/core/SessionCallbacks.h"
 #include "queue/service/protocol/QueuePropertyValues.h"
 #include "utility/HvQLCollections.h"
@@ -259,9 +261,10 @@ AudioValueRange QueueProperties::GetTimeCompressionRange() {
 }
 
 QLRef QueueProperties::GetCurrentDevice() {
-  const std::string& device = mQueue.IsOffline() ? kDeviceName_OfflineRender : mQueue.mDevice;
+  using Specifier = AQIONodeSpecifier;
+  const std::string device = mQueue.IsOffline() ? Specifier::kOffline : mQueue.mDevice;
   for (const char* name :
-       {kDeviceName_DefaultOutput, kDeviceName_DefaultInput, kDeviceName_SystemOutput, kDeviceName_OfflineRender}) {
+       {Specifier::kDefaultOutput, Specifier::kDefaultInput, Specifier::kSystemOutput, Specifier::kOffline}) {
     if (device == name) return QLRef::Adopt(QLStringCreateWithUTF8(name));
   }
   return QLRef::Adopt(Node().CopyAudioDeviceUID());

@@ -143,7 +143,7 @@ class SteppedNode final : public AQIONode {
   void Pull(AQIONodeClient& client) {
     Samples cycle(kCycleFrames * mFormat.channelsPerFrame);
     AudioBufferList list{1, {{mFormat.channelsPerFrame, static_cast<UInt32>(cycle.size() * 2), cycle.data()}}};
-    SInt64 position = kUnsetSampleTime;
+    SInt64 position = kNoSampleTime;
     lastResult = client.DequeueOutput(client.nodeTime, kCycleFrames, list, true, position);
     const auto* samples = static_cast<const SInt16*>(list.buffers[0].data);
     if (lastResult & kDequeue_NoData) {
