@@ -3,7 +3,11 @@
 
 /* Audio queues: the application hands over buffers of any format that can be decoded and gets them back when they have
    been played, or hands over empty ones and gets them back recorded. The media server does the work. Any thread may
-   call. */
+   call.
+
+   Callbacks come on the run loop that the queue was made with, while it runs in the given mode, or else on a thread of
+   the library's own. They may call all functions of their queue. Disposal callbacks come on the run loop of the thread
+   that asked for them. */
 
 #include <Sonorix/SonorixBase.h>
 
@@ -135,5 +139,112 @@ enum {
   kQueueError_FormatNotSupported = 0x666D743F, /* 'fmt?' */
   kQueueError_SampleRateMismatch = 0x21737263  /* '!src' */
 };
+
+/* The queue hands a buffer back that has been played. */
+typedef void (*AudioQueueOutputCallback)(void* userData, AudioQueueRef queue, AudioQueueBufferRef buffer);
+/* The queue hands a recorded buffer over. The packet descriptions are null for linear PCM. */
+typedef void (*AudioQueueInputCallback)(void* userData, AudioQueueRef queue, AudioQueueBufferRef buffer,
+                                        const AudioTimeStamp* startTime, UInt32 packets,
+                                        const AudioStreamPacketDescription* packetDescriptions);
+typedef void (*AudioQueuePropertyListenerProc)(void* userData, AudioQueueRef queue, UInt32 propertyID);
+/* The queue has played out and ended. The reference is a name only. */
+typedef void (*AudioQueueDisposalCallback)(void* userData, AudioQueueRef queue);
+
+SONORIX_BEGIN
+
+/* Without a run loop the callbacks come on a thread of the library's own; a null mode is the common ones. Without a
+   media server the call fails after some seconds. A recording format may have fields of 0 for the library to fill in.
+ */
+SONORIX_EXPORT OSStatus AudioQueueNewOutput(const AudioStreamBasicDescription* format,
+                                            AudioQueueOutputCallback callback, void* userData, QLRunLoopRef runLoop,
+                                            QLStringRef runLoopMode, UInt32 flags, AudioQueueRef* outQueue);
+SONORIX_EXPORT OSStatus AudioQueueNewInput(const AudioStreamBasicDescription* format, AudioQueueInputCallback callback,
+                                           void* userData, QLRunLoopRef runLoop, QLStringRef runLoopMode, UInt32 flags,
+                                           AudioQueueRef* outQueue);
+/* Frees the queue's buffers, too. Unless it is to end immediately it plays out what is enqueued, without callbacks. */
+SONORIX_EXPORT OSStatus AudioQueueDispose(AudioQueueRef queue, UInt8 immediate);
+/* The callback comes once, when the queue has ended. Ask before disposing of it. */
+SONORIX_EXPORT OSStatus AudioQueueRequestDisposalNotification(AudioQueueRef queue, AudioQueueDisposalCallback callback,
+                                                              void* userData);
+
+SONORIX_EXPORT OSStatus AudioQueueAllocateBuffer(AudioQueueRef queue, UInt32 capacity, AudioQueueBufferRef* outBuffer);
+/* With room for descriptions, which then need not be given when the buffer is enqueued, and lie there when it has been
+   recorded. */
+SONORIX_EXPORT OSStatus AudioQueueAllocateBufferWithPacketDescriptions(AudioQueueRef queue, UInt32 capacity,
+                                                                       UInt32 descriptionCapacity,
+                                                                       AudioQueueBufferRef* outBuffer);
+/* Over the caller's memory, which he keeps as long as the buffer. In the media server's process only. */
+SONORIX_EXPORT OSStatus AudioQueueAllocateBufferWithMemory(AudioQueueRef queue, void* memory, UInt32 capacity,
+                                                           AudioQueueBufferRef* outBuffer);
+SONORIX_EXPORT OSStatus AudioQueueAllocateBufferWithPacketDescriptionsWithMemory(
+    AudioQueueRef queue, void* memory, UInt32 capacity, AudioStreamPacketDescription* descriptions,
+    UInt32 descriptionCapacity, AudioQueueBufferRef* outBuffer);
+/* kQueueError_BufferEnqueued, and the buffer stays, while the queue has it. */
+SONORIX_EXPORT OSStatus AudioQueueFreeBuffer(AudioQueueRef queue, AudioQueueBufferRef buffer);
+
+/* Set the buffer's byteSize before; for recording no descriptions are given. */
+SONORIX_EXPORT OSStatus AudioQueueEnqueueBuffer(AudioQueueRef queue, AudioQueueBufferRef buffer,
+                                                UInt32 descriptionCount,
+                                                const AudioStreamPacketDescription* descriptions);
+/* Leaves out frames at the start and the end, changes parameters where the buffer begins, and plays it at a queue time.
+   All pointers may be null; outStartTime gets the time at which the buffer will be heard. */
+SONORIX_EXPORT OSStatus AudioQueueEnqueueBufferWithParameters(
+    AudioQueueRef queue, AudioQueueBufferRef buffer, UInt32 descriptionCount,
+    const AudioStreamPacketDescription* descriptions, UInt32 trimFramesAtStart, UInt32 trimFramesAtEnd,
+    UInt32 parameterEventCount, const AudioQueueParameterEvent* parameterEvents, const AudioTimeStamp* startTime,
+    AudioTimeStamp* outStartTime);
+/* The options are kQueueSilence_... */
+SONORIX_EXPORT OSStatus AudioQueueEnqueueSilence(AudioQueueRef queue, UInt32 options, SInt64 value);
+
+/* At a device time, or at once for null. */
+SONORIX_EXPORT OSStatus AudioQueueStart(AudioQueueRef queue, const AudioTimeStamp* startTime);
+/* Decodes so many frames ahead, so that the start is quick; 0 for a usual number. outFramesPrepared may be null. */
+SONORIX_EXPORT OSStatus AudioQueuePrime(AudioQueueRef queue, UInt32 frames, UInt32* outFramesPrepared);
+/* An immediate stop hands all buffers back before it returns, unless a callback calls it. The other one lets the queue
+   play out: kQueueProperty_IsRunning tells when. */
+SONORIX_EXPORT OSStatus AudioQueueStop(AudioQueueRef queue, UInt8 immediate);
+/* AudioQueueStart goes on with the next sample. */
+SONORIX_EXPORT OSStatus AudioQueuePause(AudioQueueRef queue);
+/* Plays what the decoder still holds after the last buffer. */
+SONORIX_EXPORT OSStatus AudioQueueFlush(AudioQueueRef queue);
+/* Hands all buffers back, as an immediate stop does, and plays on with what comes. */
+SONORIX_EXPORT OSStatus AudioQueueReset(AudioQueueRef queue);
+
+SONORIX_EXPORT OSStatus AudioQueueGetParameter(AudioQueueRef queue, UInt32 parameterID, Float32* outValue);
+SONORIX_EXPORT OSStatus AudioQueueSetParameter(AudioQueueRef queue, UInt32 parameterID, Float32 value);
+/* At a queue time, or at once for null. */
+SONORIX_EXPORT OSStatus AudioQueueScheduleParameters(AudioQueueRef queue, const AudioTimeStamp* time, UInt32 count,
+                                                     const UInt32* parameterIDs, const Float32* values);
+
+SONORIX_EXPORT OSStatus AudioQueueGetPropertySize(AudioQueueRef queue, UInt32 propertyID, UInt32* outSize);
+/* A value that is an object belongs to the caller. */
+SONORIX_EXPORT OSStatus AudioQueueGetProperty(AudioQueueRef queue, UInt32 propertyID, void* outValue, UInt32* ioSize);
+SONORIX_EXPORT OSStatus AudioQueueSetProperty(AudioQueueRef queue, UInt32 propertyID, const void* value, UInt32 size);
+SONORIX_EXPORT OSStatus AudioQueueAddPropertyListener(AudioQueueRef queue, UInt32 propertyID,
+                                                      AudioQueuePropertyListenerProc listener, void* userData);
+SONORIX_EXPORT OSStatus AudioQueueRemovePropertyListener(AudioQueueRef queue, UInt32 propertyID,
+                                                         AudioQueuePropertyListenerProc listener, void* userData);
+
+/* Timelines tell of discontinuities in the queue's time. */
+SONORIX_EXPORT OSStatus AudioQueueCreateTimeline(AudioQueueRef queue, AudioQueueTimelineID* outTimeline);
+SONORIX_EXPORT OSStatus AudioQueueDisposeTimeline(AudioQueueRef queue, AudioQueueTimelineID timeline);
+/* What is heard now, in frames of the queue's format since its start. The timeline may be 0, and each pointer null. */
+SONORIX_EXPORT OSStatus AudioQueueGetCurrentTime(AudioQueueRef queue, AudioQueueTimelineID timeline,
+                                                 AudioTimeStamp* outTime, UInt8* outDiscontinuity);
+SONORIX_EXPORT OSStatus AudioQueueDeviceGetCurrentTime(AudioQueueRef queue, AudioTimeStamp* outTime);
+/* ioTime's flags say which times are wanted. */
+SONORIX_EXPORT OSStatus AudioQueueDeviceTranslateTime(AudioQueueRef queue, const AudioTimeStamp* time,
+                                                      AudioTimeStamp* ioTime);
+SONORIX_EXPORT OSStatus AudioQueueDeviceGetNearestStartTime(AudioQueueRef queue, AudioTimeStamp* ioTime, UInt32 flags);
+
+/* With a format the queue does not play but is rendered by the application; null lets it play again. The layout may be
+   null. */
+SONORIX_EXPORT OSStatus AudioQueueSetOfflineRenderFormat(AudioQueueRef queue, const AudioStreamBasicDescription* format,
+                                                         const AudioChannelLayout* layout);
+/* Renders into a buffer of the queue. Calls the output callback for the buffers that have ended before it returns. */
+SONORIX_EXPORT OSStatus AudioQueueOfflineRender(AudioQueueRef queue, const AudioTimeStamp* time,
+                                                AudioQueueBufferRef buffer, UInt32 frames);
+
+SONORIX_END
 
 #endif

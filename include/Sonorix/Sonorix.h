@@ -5,6 +5,7 @@
 
 #include <Quillon/Quillon.h>
 
+#include <Sonorix/AQOfflineMixer.h>
 #include <Sonorix/AUGraph.h>
 #include <Sonorix/AudioCodec.h>
 #include <Sonorix/AudioComponent.h>
