@@ -9,7 +9,8 @@ AQClientMgr& AQClientMgr::Get() { return PerProcess<AQClientMgr>(); }
 AQClientMgr::AQClientMgr() { GetMediaServerRPCTimeout(); }
 
 // Not on the main run loop, which many programs never run.
-AQClientMgr::Server::Server(AQClientMgr& manager) : XRemoteMachServer(kAudioQueueServerName, "AudioQueue"), mManager(manager) {
+AQClientMgr::Server::Server(AQClientMgr& manager)
+    : XRemoteMachServer(kAudioQueueServerName, "AudioQueue"), mManager(manager) {
   SetDeathNotificationDispatchQueue(dispatch_get_global_queue(DispatchPriority::kDefault));
 }
 

@@ -25,7 +25,8 @@ OSStatus QueueCall(AudioQueueRef ref, Body&& body) {
 
 /// For functions that are one request. The name is theirs.
 template <class Message, class... Arguments>
-OSStatus RequestCall(AudioQueueRef ref, const char* function, const typename Message::In& in, Arguments&&... arguments) {
+OSStatus RequestCall(AudioQueueRef ref, const char* function, const typename Message::In& in,
+                     Arguments&&... arguments) {
   return QueueCall(ref, [&](ClientAudioQueue& queue) { return queue.Send<Message>(function, in, arguments...); });
 }
 
@@ -39,8 +40,8 @@ OSStatus NewQueueOf(bool isInput, const AudioStreamBasicDescription& format, con
   NewQueue::Out answer{};
   for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
     const MessageTarget server = manager.GetServer();
-    const OSStatus status =
-        SendRequest<NewQueue>(server, {.isInput = isInput, .format = format, .flags = flags}, client->GetMachPort(), answer);
+    const OSStatus status = SendRequest<NewQueue>(server, {.isInput = isInput, .format = format, .flags = flags},
+                                                  client->GetMachPort(), answer);
     if (status == kNoError) {
       auto queue = std::make_shared<ClientAudioQueue>(client, answer.queue, server.processID, callback);
       outQueue = queue->GetRef();
@@ -58,9 +59,8 @@ OSStatus AudioQueueNew(bool isInput, const AudioStreamBasicDescription* format,
                        UInt32 flags, AudioQueueRef* outQueue) {
   if (!format || !outQueue) return kParameterError;
   *outQueue = nullptr;
-  return CatchStatus(kMemoryFullError, -1, [&] {
-    return NewQueueOf(isInput, *format, callback, runLoop, runLoopMode, flags, *outQueue);
-  });
+  return CatchStatus(kMemoryFullError, -1,
+                     [&] { return NewQueueOf(isInput, *format, callback, runLoop, runLoopMode, flags, *outQueue); });
 }
 
 OSStatus AllocateOver(AudioQueueRef ref, void* memory, UInt32 capacity, AudioStreamPacketDescription* descriptions,
@@ -111,9 +111,11 @@ OSStatus AudioQueueDispose(AudioQueueRef ref, UInt8 immediate) {
 OSStatus AudioQueueRequestDisposalNotification(AudioQueueRef ref, AudioQueueDisposalCallback callback, void* userData) {
   if (!callback) return kParameterError;
   return QueueCall(ref, [&](ClientAudioQueue& queue) {
-    return AQDisposalListeners::Add([=] { callback(userData, ref); }, [&](mach_port_t port, UInt32 token) {
-      return queue.Send<RequestDisposalNotification>("AudioQueueRequestDisposalNotification", {.token = token}, port);
-    });
+    return AQDisposalListeners::Add([=] { callback(userData, ref); },
+                                    [&](mach_port_t port, UInt32 token) {
+                                      return queue.Send<RequestDisposalNotification>(
+                                          "AudioQueueRequestDisposalNotification", {.token = token}, port);
+                                    });
   });
 }
 
@@ -282,8 +284,8 @@ OSStatus AudioQueueSetProperty(AudioQueueRef ref, UInt32 propertyID, const void*
 OSStatus AudioQueueAddPropertyListener(AudioQueueRef ref, UInt32 propertyID, AudioQueuePropertyListenerProc listener,
                                        void* userData) {
   if (!listener) return kParameterError;
-  return QueueCall(
-      ref, [&](ClientAudioQueue& queue) { return queue.AddPropertyListener(propertyID, listener, userData); });
+  return QueueCall(ref,
+                   [&](ClientAudioQueue& queue) { return queue.AddPropertyListener(propertyID, listener, userData); });
 }
 
 OSStatus AudioQueueRemovePropertyListener(AudioQueueRef ref, UInt32 propertyID, AudioQueuePropertyListenerProc listener,

@@ -53,8 +53,8 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   /// Hands back what the application rendered to the ends itself.
   void CompleteOutput(std::span<const UInt32> bufferIDs);
 
-  /// Does what makes the server hand all buffers back, and has them delivered before it returns. Nothing can be enqueued
-  /// meanwhile.
+  /// Does what makes the server hand all buffers back, and has them delivered before it returns. Nothing can be
+  /// enqueued meanwhile.
   template <class Request>
   OSStatus HandBackDuring(Request&& request) {
     ++mHandingBack;

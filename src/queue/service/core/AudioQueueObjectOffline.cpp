@@ -108,5 +108,12 @@ void AudioQueueObject::OfflineRender(const XAudioTimeStamp& time, AQBuffer& buff
     done += count;
     buffer.byteSize = done * format.bytesPerFrame;
   }
-  TakeBackPlayed(converter);
+}
+
+std::vector<UInt32> AudioQueueObject::TakeOfflineCompletions() {
+  if (ConverterConnection* converter = Converter()) {
+    const ConverterHold hold(*this);
+    TakeBackPlayed(*converter);
+  }
+  return std::exchange(mOfflineCompletions, {});
 }

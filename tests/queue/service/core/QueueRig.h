@@ -180,7 +180,7 @@ class TestKeeper final : public AudioQueueKeeper {
 
   SInt32 ClientProcess() const override { return getpid(); }
   uid_t ClientUser() const override { return getuid(); }
-  std::shared_ptr<MemoryAllowance> ClientMemory() const override { return mMemory; }
+  std::shared_ptr<ClientAllowance> ClientMemory() const override { return mMemory; }
 
   void OutputBufferDone(UInt32 id) override {
     Note([&] { mPlayed.push_back(id); });
@@ -232,7 +232,7 @@ class TestKeeper final : public AudioQueueKeeper {
     return notes;
   }
 
-  const std::shared_ptr<MemoryAllowance> mMemory = std::make_shared<MemoryAllowance>(1 << 30);
+  const std::shared_ptr<ClientAllowance> mMemory = std::make_shared<ClientAllowance>(1 << 30);
   std::mutex mNotes;
   std::vector<UInt32> mPlayed;
   std::vector<Recorded> mRecorded;
