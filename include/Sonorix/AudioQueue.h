@@ -161,7 +161,8 @@ SONORIX_EXPORT OSStatus AudioQueueNewOutput(const AudioStreamBasicDescription* f
 SONORIX_EXPORT OSStatus AudioQueueNewInput(const AudioStreamBasicDescription* format, AudioQueueInputCallback callback,
                                            void* userData, QLRunLoopRef runLoop, QLStringRef runLoopMode, UInt32 flags,
                                            AudioQueueRef* outQueue);
-/* Frees the queue's buffers, too. Unless it is to end immediately it plays out what is enqueued, without callbacks. */
+/* Frees the queue's buffers, too. Unless it is to end immediately it plays out what is enqueued. No callback begins any
+   more, but one that runs on another thread is not waited for. */
 SONORIX_EXPORT OSStatus AudioQueueDispose(AudioQueueRef queue, UInt8 immediate);
 /* The callback comes once, when the queue has ended. Ask before disposing of it. */
 SONORIX_EXPORT OSStatus AudioQueueRequestDisposalNotification(AudioQueueRef queue, AudioQueueDisposalCallback callback,
@@ -190,7 +191,7 @@ SONORIX_EXPORT OSStatus AudioQueueEnqueueBuffer(AudioQueueRef queue, AudioQueueB
    All pointers may be null; outStartTime gets the time at which the buffer will be heard. */
 SONORIX_EXPORT OSStatus AudioQueueEnqueueBufferWithParameters(
     AudioQueueRef queue, AudioQueueBufferRef buffer, UInt32 descriptionCount,
-    const AudioStreamPacketDescription* descriptions, UInt32 trimFramesAtStart, UInt32 trimFramesAtEnd,
+    const AudioStreamPacketDescription* descriptions, SInt32 trimFramesAtStart, SInt32 trimFramesAtEnd,
     UInt32 parameterEventCount, const AudioQueueParameterEvent* parameterEvents, const AudioTimeStamp* startTime,
     AudioTimeStamp* outStartTime);
 /* The options are kQueueSilence_... */

@@ -261,19 +261,11 @@ struct Runs {
 
 bool IsInterleaved(const AudioBufferList& list) { return list.buffers[0].numberChannels > 1; }
 
-template <class Sample>
-BufferChannel<Sample> ChannelOf(const AudioBufferList& list, UInt32 channel) {
-  const bool isInterleaved = IsInterleaved(list);
-  const AudioBuffer& buffer = list.buffers[isInterleaved ? 0 : channel];
-  return {static_cast<Sample*>(buffer.data) + (isInterleaved ? channel : 0), isInterleaved ? buffer.numberChannels : 1};
-}
-
 template <class Writing, class Source, class Sum, class Destination>
 bool MixChannel(UInt32 frames, const AudioBufferList& source, UInt32 sourceChannel, const AudioBufferList& sum,
                 const AudioBufferList& destination, UInt32 destinationChannel, MixLoop::Level& level) {
-  Run<Source, Sum, Destination> run{ChannelOf<const Source>(source, sourceChannel),
-                                    ChannelOf<const Sum>(sum, destinationChannel),
-                                    ChannelOf<Destination>(destination, destinationChannel)};
+  Run<Source, Sum, Destination> run{
+      {source, sourceChannel}, {sum, destinationChannel}, {destination, destinationChannel}};
   return Runs<Writing, Source, Sum, Destination>{{&run, 1}, 1}.Mix(frames, level);
 }
 
@@ -281,9 +273,8 @@ template <class Writing, class Source, class Sum, class Destination>
 bool MixStereo(UInt32 frames, const AudioBufferList& source, const AudioBufferList& sum,
                const AudioBufferList& destination, MixLoop::Level& level) {
   const UInt32 right = IsInterleaved(source) || source.numberBuffers > 1 ? 1 : 0;
-  Run<Source, Sum, Destination> runs[] = {
-      {ChannelOf<const Source>(source, 0), ChannelOf<const Sum>(sum, 0), ChannelOf<Destination>(destination, 0)},
-      {ChannelOf<const Source>(source, right), ChannelOf<const Sum>(sum, 1), ChannelOf<Destination>(destination, 1)}};
+  Run<Source, Sum, Destination> runs[] = {{{source, 0}, {sum, 0}, {destination, 0}},
+                                          {{source, right}, {sum, 1}, {destination, 1}}};
   if (IsInterleaved(source) && IsInterleaved(sum) && IsInterleaved(destination)) {
     runs[0].source.stride = runs[0].sum.stride = runs[0].destination.stride = 1;
     return Runs<Writing, Source, Sum, Destination>{{runs, 1}, 2}.Mix(frames, level);

@@ -1,6 +1,6 @@
 #include "units/framework/BuiltInUnits.h"
 
-extern const BuiltInUnit kConverterUnit, kGenericOutputUnit;
+extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit;
 
@@ -8,6 +8,7 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
   static constexpr const BuiltInUnit* kUnits[] = {
       &kConverterUnit,
       &kGenericOutputUnit,
+      &kMultiChannelMixerUnit,
 
       // Effects.
       &kLowPassUnit,

@@ -2,67 +2,25 @@
 
 #include <gmock/gmock.h>
 
-#include <cmath>
-#include <cstring>
 #include <random>
 #include <vector>
 
 #include "kernels/Volume.h"
-#include "platform/Saturate.h"
-#include "utility/HvBufferList.h"
+#include "support/Sound.h"
 
 namespace {
 
 using enum HvStreamBasicDescription::CommonPCMFormat;
 using testing::ElementsAre;
-using Samples = MixLoop::Samples;
+using Kind = MixLoop::Samples;
 
-/// Samples of any kind, which tests read and write as numbers with full scale at 1.
-class Sound {
- public:
-  Sound(Samples kind, UInt32 channels, bool isInterleaved, UInt32 frames)
-      : mKind(kind), mFormat(48000, kind, channels, isInterleaved), mList("", mFormat) {
-    mList.AllocateBuffers(mFormat.bytesPerFrame * frames);
-  }
-
-  AudioBufferList& List() { return mList.GetBufferList(); }
-  double Get(UInt32 frame, UInt32 channel) {
-    const void* sample = At(frame, channel);
-    return mKind == kFloat32 ? *static_cast<const Float32*>(sample)
-           : mKind == kInt16 ? *static_cast<const SInt16*>(sample) * 0x1p-15
-                             : *static_cast<const SInt32*>(sample) * 0x1p-24;
-  }
-  void Set(UInt32 frame, UInt32 channel, double value) {
-    void* sample = At(frame, channel);
-    if (mKind == kFloat32) *static_cast<Float32*>(sample) = static_cast<Float32>(value);
-    if (mKind == kInt16) *static_cast<SInt16*>(sample) = SaturateTo<SInt16>(value * 0x1p15);
-    if (mKind == kFixed824) *static_cast<SInt32*>(sample) = SaturateTo<SInt32>(value * 0x1p24);
-  }
-  template <class Random>
-  void Fill(UInt32 frames, Random&& random) {
-    for (UInt32 frame = 0; frame < frames; ++frame) {
-      for (UInt32 channel = 0; channel < mFormat.channelsPerFrame; ++channel) Set(frame, channel, random());
-    }
-  }
-  double Step() const { return mKind == kInt16 ? 0x1p-15 : mKind == kFixed824 ? 0x1p-23 : 1e-6; }
-  double Hold(double value) const { return mKind == kInt16 ? std::clamp(value, -1.0, 1 - 0x1p-15) : value; }
-
- private:
-  void* At(UInt32 frame, UInt32 channel) {
-    const bool isInterleaved = mFormat.IsInterleaved();
-    return static_cast<UInt8*>(List().buffers[isInterleaved ? 0 : channel].data) + frame * mFormat.bytesPerFrame +
-           (isInterleaved ? channel * mFormat.SampleWordSize() : 0);
-  }
-
-  Samples mKind;
-  HvStreamBasicDescription mFormat;
-  HvBufferList mList;
-};
+/// How far rounding may take a sample.
+double Step(Kind kind) { return kind == kInt16 ? 0x1p-15 : 1e-6; }
 
 TEST(MixLoop, SumsEveryKindAndShapeOfSound) {
   std::mt19937 generator(1);
   const auto random = [&] { return std::uniform_real_distribution<>(-1, 1)(generator); };
-  constexpr std::pair<Samples, Samples> kKinds[] = {
+  constexpr std::pair<Kind, Kind> kKinds[] = {
       {kFloat32, kFloat32}, {kInt16, kInt16}, {kInt16, kFixed824}, {kFixed824, kInt16}, {kFixed824, kFixed824}};
   constexpr std::pair<Float32, Float32> kLevels[] = {{1, 1}, {0.3f, 0.3f},   {-2.5f, -2.5f}, {6, 6},
                                                      {0, 1}, {1.5f, -0.25f}, {0.5f, 7},      {-5, 0.1f}};
@@ -76,8 +34,8 @@ TEST(MixLoop, SumsEveryKindAndShapeOfSound) {
         SCOPED_TRACE(testing::Message() << from << " to " << to << ", " << start << " to " << target << ", shape "
                                         << shape << ", " << frames << " frames");
         Sound source(from, sourceChannels, shape % 3 == 1, frames), destination(to, 2, shape % 6 < 3, frames);
-        source.Fill(frames, random);
-        destination.Fill(frames, random);
+        source.Fill(random);
+        destination.Fill(random);
         std::vector<double> expected;
         double level = start;
         for (UInt32 frame = 0; frame < frames; ++frame) {
@@ -95,7 +53,7 @@ TEST(MixLoop, SumsEveryKindAndShapeOfSound) {
         EXPECT_NEAR(mixed.current, level, 1.1e-5);
         for (UInt32 i = 0; i < 2 * frames; ++i) {
           // Levels of 16-bit samples have 14 bits of fraction.
-          const double tolerance = destination.Step() + (from == kInt16 ? 0x1p-14 : 2e-6);
+          const double tolerance = Step(to) + (from == kInt16 ? 0x1p-14 : 2e-6);
           ASSERT_NEAR(destination.Get(i / 2, i % 2), expected[i], tolerance) << "sample " << i;
         }
       }
@@ -105,7 +63,7 @@ TEST(MixLoop, SumsEveryKindAndShapeOfSound) {
 
 /// What one sample becomes, alone and added to another one.
 template <class From, class To>
-To Mixed(Samples from, Samples to, From sample, Float32 gain, std::optional<To> onto = {}, UInt32 stride = 1) {
+To Mixed(Kind from, Kind to, From sample, Float32 gain, std::optional<To> onto = {}, UInt32 stride = 1) {
   To result[3]{onto.value_or(99), 99, 99};
   const AudioBufferList source{1, {1, sizeof sample, &sample}}, destination{1, {stride, sizeof result, result}};
   MixLoop::Level level{gain, gain, MCDezipper()};
@@ -134,10 +92,10 @@ TEST(MixLoop, RoundsAndHoldsIntegers) {
 }
 
 TEST(MixLoop, WritesNothingAtASilentLevel) {
-  for (const Samples kind : {kFloat32, kInt16, kFixed824}) {
+  for (const Kind kind : {kFloat32, kInt16, kFixed824}) {
     Sound source(kind, 2, false, 1), destination(kind, 2, false, 1);
-    source.Fill(1, [] { return 0.5; });
-    destination.Fill(1, [] { return 0.25; });
+    source.Fill([] { return 0.5; });
+    destination.Fill([] { return 0.25; });
     MixLoop::Level level{0.000009f, 0.000009f, MCDezipper()};
     bool isWritten = false;
     MixLoop::Get(kind, kind).stereo(1, source.List(), destination.List(), level, isWritten);
@@ -151,7 +109,7 @@ TEST(MixLoop, AddsTheLastSoundToASumOnItsWayTo16Bits) {
   const AudioBufferList sums{1, {2, sizeof sum, const_cast<SInt32*>(sum)}};
   SInt16 result[4];
   const AudioBufferList results{1, {2, sizeof result, result}};
-  const auto finish = [&](Samples kind, auto source, Float32 gain) {
+  const auto finish = [&](Kind kind, auto source, Float32 gain) {
     const AudioBufferList sources{1, {1, sizeof source, source.data()}};
     std::fill_n(result, 4, 99);
     MixLoop::Level level{gain, gain, MCDezipper()};
@@ -166,11 +124,11 @@ TEST(MixLoop, AddsTheLastSoundToASumOnItsWayTo16Bits) {
 }
 
 TEST(Volume, GlidesInPlaceAndSilencesTheRest) {
-  for (const Samples kind : {kFloat32, kInt16, kFixed824}) {
+  for (const Kind kind : {kFloat32, kInt16, kFixed824}) {
     for (const UInt32 channels : {1, 2, 3}) {
       SCOPED_TRACE(testing::Message() << kind << ", " << channels << " channels");
       Sound sound(kind, channels, true, 3);
-      const auto fill = [&] { sound.Fill(3, [] { return 0.5; }); };
+      const auto fill = [&] { sound.Fill([] { return 0.5; }); };
       const auto last = [&](UInt32 frame) { return sound.Get(frame, channels - 1); };
       Volume volume{.samples = kind};
       volume.level = {1, 0, MCDezipper()};

@@ -4,7 +4,6 @@
 
 #include "Quillon/Quillon.h"
 #include "Sonorix/MixerEngine.h"
-#include "platform/ports/Notify.h"
 #include "queue/engine/AQMEDevice.h"
 #include "queue/engine/HardwareValue.h"
 #include "utility/HvQLCollections.h"
@@ -13,7 +12,6 @@
 namespace {
 
 constexpr UInt32 kServerComponents = 0xC000;  // component flags that only the media server may see
-constexpr const char* kBalanceNotice = "quorvel.halvane.aqmeBalance";
 
 }  // namespace
 
@@ -43,9 +41,6 @@ AQIONodeManager::AQIONodeManager() : mListenerProxy(std::make_shared<HvListenerP
     return OSStatus{kNoError};
   };
   SetHardwareValue(FindVirtualAudioPlugIn(), kPlugIn_AddPreRouteChange, RouteChangeCallback{kRouteWillChange, this});
-  notify_register_dispatch(
-      kBalanceNotice, HvListenerProxy::GetSerialHighPriorityQueue(),
-      [](void* self) { static_cast<AQIONodeManager*>(self)->BalanceChanged(); }, this);
   sExists = true;
 }
 

@@ -146,8 +146,11 @@ void SubmixGraph::DisconnectFromMaster() {
     mDevice.Master()->FreeBus(*mMasterBus);
     mMasterBus.reset();
   }
-  mConverter.Reset();
-  mConverter.Uninitialize();
+  if (mConverter.IsOpen()) {
+    mConverter.Reset();
+    mConverter.Uninitialize();
+    mConverter.Disconnect(0);  // or else it keeps the format
+  }
   mMixer.Uninitialize();
 }
 

@@ -93,6 +93,11 @@ OSStatus OpenConverter(XAudioUnit& unit) {
   return status;
 }
 
+OSStatus XAUMixer::Open() {
+  const OSStatus status = XAudioUnit::Open(kComponentType_MixerUnit, kUnitSubtype_MultiChannelMixer);
+  return status == kNoError ? SetParameter(kMixerParameter_Gain, kUnitScope_Output, 0, 1) : status;
+}
+
 OSStatus XAUMixer::AllocateBus(UInt32& outBus) {
   const auto free = std::ranges::find(mIsTaken, false);
   const auto bus = static_cast<UInt32>(free - mIsTaken.begin());

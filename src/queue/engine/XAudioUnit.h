@@ -65,7 +65,7 @@ OSStatus OpenConverter(XAudioUnit& unit);
 /// A mixer whose inputs are handed out one by one.
 class XAUMixer : public XAudioUnit {
  public:
-  OSStatus Open() { return XAudioUnit::Open(kComponentType_MixerUnit, kUnitSubtype_MultiChannelMixer); }
+  OSStatus Open();
   OSStatus AllocateBus(UInt32& outBus);
   void FreeBus(UInt32 bus);
   bool HasBuses() const;

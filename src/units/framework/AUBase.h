@@ -185,9 +185,10 @@ class AUBase : public ComponentBase {
   static HvStreamBasicDescription::CommonPCMFormat SamplesOf(HvStreamBasicDescription format);
 
   /// For units that name their parameters themselves. The caller releases the array; a row without names has none.
-  AudioUnitParameterInfo Describe(const AUParameterRow& row);
   static QLArrayRef CopyValueNames(const AUParameterRow& row);
 
+  /// What GetParameterInfo answers. A unit calls it for parameters of its own that no element stores.
+  AudioUnitParameterInfo Describe(const AUParameterRow& row);
   bool SetAFactoryPresetAsCurrent(const AUPreset& preset);
 
   /// Whether this is the thread that rendered last. Only after SetWantsRenderThreadID(true).

@@ -4,10 +4,10 @@
 
 #include <cstring>
 
-#include "platform/runtime/QLRef.h"
+#include "platform/runtime/QLObject.h"
 #include "queue/service/client/AQClientMgr.h"
 #include "queue/service/client/AQDisposalListeners.h"
-#include "queue/service/protocol/QueuePropertyValues.h"
+#include "queue/service/client/PropertyRequests.h"
 #include "utility/HvAudioChannelLayout.h"
 
 namespace {
@@ -158,7 +158,7 @@ OSStatus AudioQueueEnqueueBuffer(AudioQueueRef queue, AudioQueueBufferRef buffer
 
 OSStatus AudioQueueEnqueueBufferWithParameters(AudioQueueRef ref, AudioQueueBufferRef buffer, UInt32 descriptionCount,
                                                const AudioStreamPacketDescription* descriptions,
-                                               UInt32 trimFramesAtStart, UInt32 trimFramesAtEnd,
+                                               SInt32 trimFramesAtStart, SInt32 trimFramesAtEnd,
                                                UInt32 parameterEventCount,
                                                const AudioQueueParameterEvent* parameterEvents,
                                                const AudioTimeStamp* startTime, AudioTimeStamp* outStartTime) {
@@ -264,20 +264,14 @@ OSStatus AudioQueueGetPropertySize(AudioQueueRef queue, UInt32 propertyID, UInt3
 OSStatus AudioQueueGetProperty(AudioQueueRef ref, UInt32 propertyID, void* outValue, UInt32* ioSize) {
   if (!outValue || !ioSize) return kParameterError;
   return QueueCall(ref, [&](ClientAudioQueue& queue) {
-    GetProperty::Out answer{};
-    MessageMemory value;
-    const OSStatus status = queue.Send<GetProperty>("AudioQueueGetProperty", {.property = propertyID}, answer, value);
-    if (status == kNoError) AQDeserializeProperty(propertyID, value.Bytes(), outValue, *ioSize);
-    return status;
+    return RequestProperty<GetProperty>(queue, "AudioQueueGetProperty", propertyID, outValue, *ioSize);
   });
 }
 
 OSStatus AudioQueueSetProperty(AudioQueueRef ref, UInt32 propertyID, const void* value, UInt32 size) {
   if (!value) return kParameterError;
   return QueueCall(ref, [&](ClientAudioQueue& queue) {
-    const QLRef data = AQSerializeProperty(propertyID, {static_cast<const UInt8*>(value), size});
-    return queue.Send<SetProperty>("AudioQueueSetProperty", {.property = propertyID},
-                                   ByteSpan(QLDataGetBytePtr(data), QLDataGetLength(data)));
+    return SendProperty<SetProperty>(queue, "AudioQueueSetProperty", propertyID, value, size);
   });
 }
 
