@@ -186,6 +186,7 @@ void AudioQueueObject::BeginRunning() {
 
 XAudioTimeStamp AudioQueueObject::NodeTimeOfStart(const XAudioTimeStamp& startTime) const {
   XAudioTimeStamp start = startTime;
+  if (mIsOffline && HasSampleTime(start)) return start;  // no cycle has told the node's time yet
   if (HasSampleTime(start)) {
     start.sampleTime = timestampGenerator.DeviceTimeToIONodeTime(start.sampleTime, false);
   } else if (!HasHostTime(start)) {

@@ -162,10 +162,11 @@ void AQOfflineMixer::ScheduleQueueStart(UInt32 queueID, const XAudioTimeStamp& t
 
 void AQOfflineMixer::StartDueQueues() {
   while (!mStarts.empty() && mStarts.front().sampleTime <= mSampleTime) {
-    const ScheduledStart start = mStarts.front();
+    const UInt32 queueID = mStarts.front().queueID;
     mStarts.pop_front();
-    if (const ConnectedQueue* queue = Find(start.queueID)) {
-      With(*queue, [&](AudioQueueObject& object) { object.Start(AtSampleTime(start.sampleTime)); });
+    // No render goes past a start: the next frame is the one.
+    if (const ConnectedQueue* queue = Find(queueID)) {
+      With(*queue, [](AudioQueueObject& object) { object.Start({}); });
     }
   }
 }
