@@ -13,6 +13,7 @@
 #include "platform/runtime/LinkTimeVersion.h"
 #include "platform/runtime/QLObject.h"
 #include "platform/runtime/QLPropertyListFile.h"
+#include "platform/runtime/QLRef.h"
 #include "platform/threads/PerProcess.h"
 
 namespace {
@@ -27,6 +28,7 @@ bool Exists(const std::string& path, mode_t kind) {
 class BundleObject final : public QLObject {
  public:
   static constexpr QLTypeID kType = kQLType_Bundle;
+  using Reference = QLBundleRef;
   explicit BundleObject(std::string path) : QLObject(kType), path(std::move(path)) {}
   std::u16string Describe() const override { return QLWiden("<bundle " + path + ">"); }
 
@@ -92,7 +94,7 @@ QLBundleRef QLBundleGetBundleWithIdentifier(QLStringRef identifier) {
     if (const auto found = bundles.byIdentifier.find(name); found != bundles.byIdentifier.end()) return found->second;
     const std::string path = QLDataFolder() + "/" + name;
     if (!Exists(path, S_IFDIR)) return nullptr;
-    return bundles.byIdentifier.emplace(name, QLRef::Adopt(new BundleObject(path))).first->second;
+    return bundles.byIdentifier.emplace(name, QLRef::Adopt(QLNew<BundleObject>(path))).first->second;
   });
 }
 
@@ -106,10 +108,10 @@ QLURLRef QLBundleCopyURL(QLBundleRef bundle) {
 QLStringRef QLBundleCopyLocalizedString(QLBundleRef bundle, QLStringRef key, QLStringRef value, QLStringRef table) {
   return QLCall([&]() -> QLStringRef {
     if (const auto* object = QLCast<BundleObject>(bundle)) {
-      const QLTypeRef entry = QLDictionaryGetValue(object->Table(QLUTF8(table)), key);
-      if (QLGetTypeID(entry) == kQLType_String) return QLRetain(entry);
+      const auto entry = QLAs<QLStringRef>(QLDictionaryGetValue(object->Table(QLUTF8(table)), key));
+      if (entry) return QLRetained(entry);
     }
-    return QLRetain(value ? value : key);
+    return QLRetained(value ? value : key);
   });
 }
 
