@@ -308,7 +308,7 @@ SONORIX_EXPORT OSStatus AudioUnitUninitialize(AudioUnit unit);
 
 /* outSize and outWritable may be null. */
 SONORIX_EXPORT OSStatus AudioUnitGetPropertyInfo(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
-                                                 UInt32* outSize, Boolean* outWritable);
+                                                 UInt32* outSize, UInt8* outWritable);
 /* Without data only the size is given. A smaller buffer receives the beginning of the value. */
 SONORIX_EXPORT OSStatus AudioUnitGetProperty(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
                                              void* outData, UInt32* ioSize);

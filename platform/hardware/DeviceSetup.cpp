@@ -1,5 +1,8 @@
 #include "platform/hardware/DeviceSetup.h"
 
+#include <algorithm>
+#include <cstring>
+
 AudioStreamBasicDescription PCMStreamFormat(Float64 sampleRate, UInt32 channels, UInt32 bits, bool isFloat) {
   const UInt32 kind = isFloat ? kStreamFormat_Float : bits > 8 ? kStreamFormat_SignedInteger : 0;
   const UInt32 frameBytes = channels * bits / 8;
@@ -23,4 +26,10 @@ UInt32 BufferCount(const AudioStreamBasicDescription& format) {
 UInt32 BufferSize(const AudioStreamBasicDescription& format, UInt32 frames) {
   if (format.bytesPerFrame) return format.bytesPerFrame * frames;
   return format.framesPerPacket ? frames * format.bytesPerPacket / format.framesPerPacket : 0;
+}
+
+bool AreSameStreams(const std::vector<AudioStreamBasicDescription>& left,
+                    const std::vector<AudioStreamBasicDescription>& right) {
+  return std::ranges::equal(
+      left, right, [](const auto& one, const auto& other) { return std::memcmp(&one, &other, sizeof one) == 0; });
 }

@@ -46,3 +46,6 @@ DeviceSetup PlainSetup(const AudioStreamBasicDescription& format);
 /// The buffers that a stream has in a cycle, and the size of each.
 UInt32 BufferCount(const AudioStreamBasicDescription& format);
 UInt32 BufferSize(const AudioStreamBasicDescription& format, UInt32 frames);
+
+bool AreSameStreams(const std::vector<AudioStreamBasicDescription>& left,
+                    const std::vector<AudioStreamBasicDescription>& right);

@@ -77,12 +77,6 @@ bool IsPossible(const DeviceSetup& setup) {
          arePossible(setup.output.streams) && arePossible(setup.input.streams);
 }
 
-bool AreSame(const std::vector<AudioStreamBasicDescription>& left,
-             const std::vector<AudioStreamBasicDescription>& right) {
-  return left.size() == right.size() &&
-         std::memcmp(left.data(), right.data(), left.size() * sizeof(AudioStreamBasicDescription)) == 0;
-}
-
 UInt32 ChangesBetween(const DeviceSetup& before, const DeviceSetup& after) {
   UInt32 changes = 0;
   const auto add = [&](bool isChanged, HardwareChange change) {
@@ -91,8 +85,8 @@ UInt32 ChangesBetween(const DeviceSetup& before, const DeviceSetup& after) {
   add(before.sampleRate != after.sampleRate, kChanged_SampleRate);
   add(before.output.streams.size() != after.output.streams.size(), kChanged_OutputStreams);
   add(before.input.streams.size() != after.input.streams.size(), kChanged_InputStreams);
-  add(!AreSame(before.output.streams, after.output.streams), kChanged_OutputFormat);
-  add(!AreSame(before.input.streams, after.input.streams), kChanged_InputFormat);
+  add(!AreSameStreams(before.output.streams, after.output.streams), kChanged_OutputFormat);
+  add(!AreSameStreams(before.input.streams, after.input.streams), kChanged_InputFormat);
   add(before.cycleFrames != after.cycleFrames, kChanged_BufferFrames);
   add(before.output.ports != after.output.ports || before.input.ports != after.input.ports, kChanged_ActivePorts);
   add(before.input.enabledChannels != after.input.enabledChannels, kChanged_EnabledInputChannels);

@@ -11,6 +11,12 @@ constexpr UInt64 kMostDelay = 100'000'000;
 
 }  // namespace
 
+bool HostPacedDriver::CanBe(const DeviceSetup& wanted) const {
+  return mFormats == Formats::kAny || (wanted.sampleRate == mFirstSetup.sampleRate &&
+                                       AreSameStreams(wanted.output.streams, mFirstSetup.output.streams) &&
+                                       AreSameStreams(wanted.input.streams, mFirstSetup.input.streams));
+}
+
 void HostPacedDriver::Begin(DeviceClock& clock, SInt64& position) {
   position = std::max<SInt64>(position, std::llround(clock.SampleTime(mach_absolute_time())));
 }

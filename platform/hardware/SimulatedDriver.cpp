@@ -2,7 +2,17 @@
 
 #include <sys/mman.h>
 
+#include <cmath>
+
 #include "platform/hardware/HardwareDevice.h"
+
+const std::array<SInt16, InputTone::kPeriod> InputTone::kSine = [] {
+  std::array<SInt16, kPeriod> samples;
+  for (size_t i = 0; i < kPeriod; ++i) {
+    samples[i] = static_cast<SInt16>(std::lround(16384 * std::sin(2 * M_PI * static_cast<Float64>(i) / kPeriod)));
+  }
+  return samples;
+}();
 
 OutputRecording::~OutputRecording() {
   if (std::byte* memory = mMemory) munmap(memory, kRoom);
@@ -13,6 +23,7 @@ void OutputRecording::Append(const void* data, size_t size) {
     void* const memory =
         mmap(nullptr, kRoom, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (memory == MAP_FAILED) return;
+    madvise(memory, kRoom, MADV_HUGEPAGE);  // small pages would cost more than all the rest of a cycle
     mMemory = static_cast<std::byte*>(memory);
   }
   if (size > kRoom - mSize) return;
@@ -55,8 +66,8 @@ bool SimulatedDriver::Step(const HardwareDevice& device) {
   }
 }
 
-void SimulatedDriver::ForgetOutput() {
-  for (OutputRecording& recording : mOutput) recording.Forget();
+void SimulatedDriver::ForgetOutput(bool isStopped) {
+  for (OutputRecording& recording : mOutput) recording.Forget(isStopped);
   mIsOutputForgotten = true;
 }
 
@@ -90,19 +101,16 @@ DeviceDriver::Waited SimulatedDriver::Wait(const CyclePlan& plan, DeviceClock& c
 
 void SimulatedDriver::Read(SInt64 position, AudioBufferList& input) {
   if (const TestDevice::InputSource* source = mInputSource) return (*source)(position, input);
-  UInt32 firstChannel = 0;
+  UInt32 channel = 0;
   for (UInt32 i = 0; i < input.numberBuffers; ++i) {
     const AudioBuffer& buffer = input.buffers[i];
-    if (mInput->Format(i).bitsPerChannel == 16) {
-      auto* sample = static_cast<SInt16*>(buffer.data);
-      const UInt32 frames = buffer.dataByteSize / sizeof(SInt16) / buffer.numberChannels;
-      for (UInt32 frame = 0; frame < frames; ++frame) {
-        for (UInt32 channel = 0; channel < buffer.numberChannels; ++channel) {
-          *sample++ = TestDevice::InputSignal(position + frame, firstChannel + channel);
-        }
-      }
+    const UInt32 frames = buffer.dataByteSize / sizeof(SInt16) / buffer.numberChannels;
+    for (UInt32 inBuffer = 0; inBuffer < buffer.numberChannels; ++inBuffer, ++channel) {
+      if (mInput->Format(i).bitsPerChannel != 16) continue;
+      auto* sample = static_cast<SInt16*>(buffer.data) + inBuffer;
+      InputTone tone(position, channel);
+      for (UInt32 frame = 0; frame < frames; ++frame, sample += buffer.numberChannels) *sample = tone.Next();
     }
-    firstChannel += buffer.numberChannels;
   }
 }
 

@@ -6,6 +6,27 @@
 #include "platform/hardware/HostPacedDriver.h"
 #include "platform/hardware/TestDevice.h"
 
+/// What a test device hears by itself on one channel: whole sine waves, one more on each channel than on the last.
+class InputTone {
+ public:
+  InputTone(SInt64 sampleTime, UInt32 channel)
+      : mStep((channel + 1) % kPeriod), mPhase(static_cast<size_t>(sampleTime % SInt64{kPeriod}) * mStep % kPeriod) {}
+
+  SInt16 Next() {
+    const SInt16 sample = kSine[mPhase];
+    mPhase += mStep;
+    if (mPhase >= kPeriod) mPhase -= kPeriod;
+    return sample;
+  }
+
+ private:
+  static constexpr size_t kPeriod = 100;  // frames
+  static const std::array<SInt16, kPeriod> kSine;
+
+  const size_t mStep;
+  size_t mPhase;
+};
+
 /// What one buffer of the device has played, for as long as there is room. The device's thread adds to it while
 /// others read.
 class OutputRecording {
@@ -17,7 +38,11 @@ class OutputRecording {
 
   void Append(const void* data, size_t size);
   std::span<const std::byte> Read() const;
-  void Forget() { mStart = mSize.load(); }
+  /// The room is used again only when nobody adds.
+  void Forget(bool reuseRoom) {
+    if (reuseRoom) mSize = 0;
+    mStart = mSize.load();
+  }
 
  private:
   static constexpr size_t kRoom = size_t{1} << 30;  // taken page by page
@@ -41,7 +66,7 @@ class SimulatedDriver final : public HostPacedDriver {
   void SetInput(const TestDevice::InputSource* source) { mInputSource = source; }
   const OutputRecording& Output(size_t buffer) const { return mOutput.at(buffer); }
   Float64 OutputStart() const { return static_cast<Float64>(mOutputStart); }
-  void ForgetOutput();
+  void ForgetOutput(bool isStopped);
 
   UInt64 HostTime() const override;
   bool IsUrgent() const override { return mClockKind == TestDevice::Clock::kHost; }

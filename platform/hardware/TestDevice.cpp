@@ -1,6 +1,5 @@
 #include "platform/hardware/TestDevice.h"
 
-#include <cmath>
 #include <stdexcept>
 
 #include "Quillon/Quillon.h"
@@ -71,7 +70,11 @@ TestDevice::Recorded TestDevice::FindOutput(UInt32 stream, UInt32 buffer) const 
 
 Float64 TestDevice::OutputStart() const { return mDriver.OutputStart(); }
 
-void TestDevice::ForgetOutput() { mDriver.ForgetOutput(); }
+void TestDevice::ForgetOutput() {
+  const bool isStopped = !IsRunning();
+  mDevice->WaitForCycle();
+  mDriver.ForgetOutput(isStopped);
+}
 
 void TestDevice::SetInput(InputSource source) {
   auto newSource = source ? std::make_unique<const InputSource>(std::move(source)) : nullptr;
@@ -80,17 +83,7 @@ void TestDevice::SetInput(InputSource source) {
   mInput = std::move(newSource);
 }
 
-SInt16 TestDevice::InputSignal(SInt64 sampleTime, UInt32 channel) {
-  constexpr SInt64 kPeriod = 100;
-  static const auto period = [] {
-    std::array<SInt16, kPeriod> samples;
-    for (size_t i = 0; i < samples.size(); ++i) {
-      samples[i] = static_cast<SInt16>(std::lround(16384 * std::sin(2 * M_PI * static_cast<double>(i) / kPeriod)));
-    }
-    return samples;
-  }();
-  return period[static_cast<size_t>(sampleTime * (channel + 1) % kPeriod)];
-}
+SInt16 TestDevice::InputSignal(SInt64 sampleTime, UInt32 channel) { return InputTone(sampleTime, channel).Next(); }
 
 void TestDevice::Change(const std::function<void(DeviceSetup&)>& edit) {
   if (mDevice->Change(edit) != 0) throw std::invalid_argument("no device can be like that");

@@ -20,6 +20,5 @@ inline constexpr UInt32 kComponentFlag_MediaServerOnly = 0x8000;
 /// sets it or asks GetMediaServerRPCTimeout for it.
 inline std::atomic<SInt32> gMediaServerTimeout{-1};
 
-/// Set-top boxes resample in the best quality. Everything else is none.
-inline std::atomic<bool> gIsSetTopBox{false};
-inline bool IsTelvane() { return gIsSetTopBox.load(std::memory_order_relaxed); }
+/// Set-top boxes resample in the best quality and mix in floats. Everything else is none.
+bool IsTelvane();

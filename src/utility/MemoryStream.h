@@ -23,7 +23,7 @@ class MemoryStream : public TStream {
   SInt64 GetLength() const override { return mLength; }
 
   /// The written or given data, for the caller to release; null for a copy.
-  QLDataRef GetData() const { return QLRetain(mData); }
+  QLDataRef GetData() const { return QLRetained<QLDataRef>(mData); }
 
  private:
   QLRef mData;

@@ -10,8 +10,10 @@
 SInt64 IONodeTimestampGenerator::DeviceTimeToIONodeTime(SInt64 deviceSampleTime, bool checkAgainstHostClock) const {
   constexpr Float32 kNearSeconds = 0.2f;
   const Anchor latest = anchor.Get();
-  if (!tracker || !(sampleRate > 0)) return latest.nodeSampleTime;
-  const DeviceTimeTracker::Times device = tracker->Get();
+  const DeviceTimeTracker* const follows = tracker;
+  const Float64 rate = sampleRate;
+  if (!follows || !(rate > 0)) return latest.nodeSampleTime;
+  const DeviceTimeTracker::Times device = follows->Get();
   if (!(device.sampleRate > 0)) return latest.nodeSampleTime;
 
   // In the midst of a cycle the client may be one behind the device; a client that stopped stays where it was.
@@ -19,7 +21,7 @@ SInt64 IONodeTimestampGenerator::DeviceTimeToIONodeTime(SInt64 deviceSampleTime,
   const bool isCurrent = std::abs(present - latest.deviceSampleTime) <= SInt64{kMostCycleFrames};
   const SInt64 reference = isCurrent ? latest.deviceSampleTime : present;
 
-  const Float64 ratio = device.sampleRate / sampleRate;
+  const Float64 ratio = device.sampleRate / rate;
   const SInt64 clientFrames = latest.nodeSampleTime - frameOffset;
   const SInt64 start = reference - SaturateTo<SInt64>(std::floor(static_cast<Float64>(clientFrames) * ratio + 0.5));
   if (checkAgainstHostClock) {

@@ -10,9 +10,9 @@ struct IONodeTimestampGenerator {
   /// says.
   SInt64 DeviceTimeToIONodeTime(SInt64 deviceSampleTime, bool checkAgainstHostClock) const;
 
-  const DeviceTimeTracker* tracker = nullptr;  // of the node's output or input; set while a client is added
-  Float64 sampleRate = 0;                      // the client's
-  std::atomic<SInt32> frameOffset{0};          // of its samples on their way to the device, in its own frames
+  std::atomic<const DeviceTimeTracker*> tracker{nullptr};  // of the node's output or input; set while a client is added
+  std::atomic<Float64> sampleRate{0};                      // the client's
+  std::atomic<SInt32> frameOffset{0};  // of its samples on their way to the device, in its own frames
 
   /// Which sample of the client and which one of the device belong together, as of the client's latest cycle.
   struct Anchor {

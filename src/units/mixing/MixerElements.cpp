@@ -61,8 +61,6 @@ template class MixerElement<AUOutputElement>;
 // Inputs
 
 AUMultiChannelMixerInputElement::AUMultiChannelMixerInputElement(AUBase& mixer) : MixerElement(mixer) {
-  // Its description calls 0 the default.
-  AddParameter(kMixerParameter_Gain, 1);
   SetUpMeters();
   if (mixer.Outputs().GetNumberOfElements() > 0) AllocMixMap();
 }

@@ -11,7 +11,10 @@ class MixerElement : public Element {
  public:
   using Samples = HvStreamBasicDescription::CommonPCMFormat;
 
-  explicit MixerElement(AUBase& mixer) : Element(mixer) { UseFormat(); }
+  explicit MixerElement(AUBase& mixer) : Element(mixer) {
+    this->AddParameter(kMixerParameter_Gain, 1);  // its description calls 0 the default
+    UseFormat();
+  }
 
   Samples GetSamples() const { return mSamples; }
   MixerMeters& Meters() { return mMeters; }

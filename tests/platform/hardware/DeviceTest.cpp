@@ -5,8 +5,10 @@
 
 #include <cmath>
 #include <numeric>
+#include <optional>
 
 #include "platform/hardware/TestDevice.h"
+#include "support/RealTime.h"
 
 namespace {
 
@@ -136,6 +138,23 @@ TEST(DeviceCycleThreads, StopsFromInsideAndOutside) {
     const int after = cycles;
     std::this_thread::yield();
     ASSERT_EQ(cycles, after) << "a cycle after the stop";
+  }
+}
+
+TEST(DeviceCycle, TakesNoLockAndNoMemory) {
+  for (const TestDevice::Clock clock : {TestDevice::Clock::kFree, TestDevice::Clock::kHost}) {
+    TestDevice device("Test", clock);
+    std::optional<RealTime> watched;  // from the first cycle to the last
+    std::atomic<int> cycles{0};
+    Player player(device.ID(), [&](auto&, auto&) {
+      if (cycles == 0) watched.emplace();
+      if (cycles == 9) watched.reset();
+      ++cycles;
+    });
+    player.times.reserve(100'000);
+    ASSERT_EQ(player.Start(), 0);
+    while (cycles < 10) std::this_thread::yield();
+    ASSERT_EQ(player.Stop(), 0);
   }
 }
 

@@ -15,6 +15,8 @@ OSStatus FillOutAudioDescription(AudioStreamBasicDescription& description, ByteS
 
 // Data formats as file types list them: with 0 in the fields that may have any value.
 
+/// A format of which only the ID is fixed, alone in the list. Throws 'fmt?' unless its ID is among those given.
+std::vector<AudioStreamBasicDescription> FormatToList(std::span<const UInt32> formatIDs, UInt32 formatID);
 AudioStreamBasicDescription LinearPCMToList(UInt32 flags, UInt32 bits);
 /// A compressed format as the format information describes it. Throws its status.
 AudioStreamBasicDescription CompressedFormatToList(UInt32 formatID);

@@ -1,4 +1,4 @@
-#include "file/stream/MP4AudioStream.h"
+#include "file/mp4/MP4AudioStream.h"
 
 #include <algorithm>
 #include <limits>
@@ -95,7 +95,11 @@ bool MP4AudioStream::FindMediaData() {
       if (whole) ReadFragment(*whole);
     } else if (box->type == FourCC("mdat")) {
       // The packets must be known before their bytes come.
-      if (!mTrack || mTrack->GetNumPackets() == mPacketsBeforeData) Throw(kFileStreamError_NotOptimized);
+      if (!mTrack) Throw(kFileStreamError_NotOptimized);
+      if (mTrack->GetNumPackets() == mPacketsBeforeData) {  // it is another track's
+        mNextBox = box->end;
+        continue;
+      }
       mPacketsBeforeData = mTrack->GetNumPackets();
       mNextBox = box->end;
       mInMediaData = true;
@@ -240,10 +244,9 @@ bool MP4AudioStream::GeneratePackets() {
 }
 
 OSStatus MP4AudioStream::Seek(SInt64 packet, SInt64& outByteOffset, UInt32& outFlags) {
-  const bool isReady = WasAnnounced(kFileStreamProperty_ReadyToProducePackets);
-  if (!isReady || packet < 0 || static_cast<UInt64>(packet) >= mTrack->GetNumPackets()) {
-    return kFileStreamError_MoreDataNeeded;
-  }
+  if (!WasAnnounced(kFileStreamProperty_ReadyToProducePackets)) return kFileStreamError_MoreDataNeeded;
+  if (packet < 0) return kEndOfDataError;
+  if (static_cast<UInt64>(packet) >= mTrack->GetNumPackets()) return kFileStreamError_MoreDataNeeded;
   mInMediaData = true;
   return AudioFileStreamObject::Seek(packet, outByteOffset, outFlags);
 }

@@ -1,4 +1,4 @@
-#include "file/formats/ChannelLayoutBytes.h"
+#include "file/ChannelLayoutBytes.h"
 
 #include <algorithm>
 
