@@ -120,7 +120,7 @@ XAudioTimeStamp AudioQueueObject::EnqueueBuffer(AQBuffer& buffer, const Enqueuei
   }
 
   XAudioTimeStamp actualStart;
-  actualStart.sampleTime = kUnsetSampleTime;
+  actualStart.sampleTime = kNoSampleTime;
   bool isTimed = isInput;
   if (!isInput) {
     const std::lock_guard lock(mExplicitStartLock);
@@ -163,7 +163,7 @@ XAudioTimeStamp AudioQueueObject::EnqueueBuffer(AQBuffer& buffer, const Enqueuei
 XAudioTimeStamp AudioQueueObject::TimeAfterExplicitStart() const {
   XAudioTimeStamp time = mExplicitStart;
   time.flags &= kAudioTimeStamp_SampleTimeValid | kAudioTimeStamp_HostTimeValid;
-  time.sampleTime = HasSampleTime(time) ? time.sampleTime + mFramesSinceExplicitStart : kUnsetSampleTime;
+  time.sampleTime = HasSampleTime(time) ? time.sampleTime + mFramesSinceExplicitStart : kNoSampleTime;
   if (HasHostTime(time) && mDataFormat.sampleRate > 0) {
     time.hostTime += HvHostTimeBase::FromSeconds(mFramesSinceExplicitStart / mDataFormat.sampleRate);
   }

@@ -178,7 +178,7 @@ void AudioQueueObject::BeginRunning() {
     if (!isInput) Converter()->Player()->Disable();
   }
   ThrowIfError(Node().AddRunningClient(*this, true));
-  if (mIsOffline || mClock.LastCycle() != kUnsetSampleTime) return;
+  if (mIsOffline || mClock.LastCycle() != kNoSampleTime) return;
   XLog::Log(3, "AudioQueueObject(%p, %d)::StartRunning: ERROR: last sample time not set", static_cast<void*>(this),
             isInput);
   Throw(kQueueError_CannotStart);
@@ -186,6 +186,7 @@ void AudioQueueObject::BeginRunning() {
 
 XAudioTimeStamp AudioQueueObject::NodeTimeOfStart(const XAudioTimeStamp& startTime) const {
   XAudioTimeStamp start = startTime;
+  if (mIsOffline && HasSampleTime(start)) return start;  // no cycle has told the node's time yet
   if (HasSampleTime(start)) {
     start.sampleTime = timestampGenerator.DeviceTimeToIONodeTime(start.sampleTime, false);
   } else if (!HasHostTime(start)) {
@@ -248,7 +249,7 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
       mClock.Restart();
     }
     ThrowIfError(Node().AddRunningClient(*this, true));
-    if (!mIsOffline && mClock.LastCycle() == kUnsetSampleTime) Throw(kQueueError_CannotStart);
+    if (!mIsOffline && mClock.LastCycle() == kNoSampleTime) Throw(kQueueError_CannotStart);
   } else if (!mIsOffline && !Node().AwaitIOCycle(false)) {
     Throw(kQueueError_CannotStart);
   }
@@ -323,7 +324,7 @@ void AudioQueueObject::Reset() {
   mIsPrimed = false;
   mPrimeRequest = 0;
   mConverterError = kNoError;
-  mEndOfPlayedData = kUnsetSampleTime;
+  mEndOfPlayedData = kNoSampleTime;
   mStopIsQueued = false;
   {
     const std::lock_guard lock(mExplicitStartLock);

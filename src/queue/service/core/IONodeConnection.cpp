@@ -1,10 +1,27 @@
 #include "queue/service/core/IONodeConnection.h"
 
+#include "Quillon/QLString.h"
+#include "queue/engine/AQIONodeManager.h"
+#include "queue/engine/AQMEDevice.h"
 #include "queue/service/core/AudioQueueObject.h"
 #include "utility/XLog.h"
 
+namespace {
+
+/// The mixing node of a device, which all its players and recorders share, or one of the queue's own without a device.
+std::shared_ptr<AQIONode> FindMixingNode(const IONodeRequest& request) {
+  if (request.offlineFormat) return std::make_shared<AQMEDevice>(*request.offlineFormat, *request.offlineLayout);
+  const AQIONodeSpecifier specifier(QLRef::Adopt(QLStringCreateWithUTF8(request.device.c_str())));
+  AQIONodeManager& manager = AQIONodeManager::Instance();
+  AQIONode* node = manager.FindAQIONode(request.isInput, specifier.ResolveToAudioDeviceID());
+  if (!node) return nullptr;
+  return {node, [&manager](AQIONode* used) { manager.ReleaseAQIONode(used); }};
+}
+
+}  // namespace
+
 IONodeFinder::Function& IONodeFinder::Finder() {
-  static Function sFinder = [](const IONodeRequest&) -> std::shared_ptr<AQIONode> { return nullptr; };
+  static Function sFinder = FindMixingNode;
   return sFinder;
 }
 

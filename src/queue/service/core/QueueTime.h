@@ -1,9 +1,6 @@
 #pragma once
 
-#include "queue/engine/XAudioTimeStamp.h"
-
-/// Stands for a sample time that is not known. The I/O nodes use the same.
-inline constexpr SInt64 kUnsetSampleTime = -2147483648LL;
+#include "queue/engine/ClientTime.h"
 
 /// The times that a message or a record can carry valid.
 inline constexpr UInt32 kQueueTimeFlags =
