@@ -22,7 +22,7 @@ typedef struct AudioSessionCallbacks {
   /* Before a process's queue, unit or converter changes its state: a status other than 0 refuses, and the process gets
      it. The reporter is an identity, never to be read. */
   OSStatus (*setClientPlayState)(SInt32 process, const void* reporter, UInt32 kind, UInt32 state);
-  OSStatus (*getHardwareCodecPermission)(SInt32 process, Boolean* outPermitted);
+  OSStatus (*getHardwareCodecPermission)(SInt32 process, UInt8* outPermitted);
   /* A client names the process for which it plays. */
   OSStatus (*setResponsibleProcess)(SInt32 process);
   void* (*getSession)(SInt32 process);

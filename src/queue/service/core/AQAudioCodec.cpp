@@ -99,7 +99,7 @@ OSStatus AQAudioCodec::SetProperty(UInt32 propertyID, UInt32 size, const void* d
   return initialized != kNoError ? initialized : status;
 }
 
-OSStatus AQAudioCodec::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus AQAudioCodec::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   return AudioCodecGetPropertyInfo(mCodec.get(), CodecPropertyOf(propertyID), outSize, outWritable);
 }
 

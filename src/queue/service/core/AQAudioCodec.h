@@ -17,7 +17,7 @@ class AQAudioCodec final : public AQConverterOrCodec {
 
   /// A decoder's cookie is the codec's own. What changes the codec's formats initializes it anew.
   OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* data) override;
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) override;
+  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override;
   OSStatus GetProperty(UInt32 propertyID, UInt32* ioSize, void* outData) override;
   OSStatus Reset() override;
   OSStatus FillComplexBuffer(AudioConverterInputProc inputProc, void* clientData, UInt32* ioPackets,

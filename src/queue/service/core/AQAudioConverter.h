@@ -14,7 +14,7 @@ class AQAudioConverter final : public AQConverterOrCodec {
   OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* data) override {
     return AudioConverterSetProperty(mConverter, propertyID, size, data);
   }
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) override {
+  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override {
     return AudioConverterGetPropertyInfo(mConverter, propertyID, outSize, outWritable);
   }
   OSStatus GetProperty(UInt32 propertyID, UInt32* ioSize, void* outData) override {

@@ -22,7 +22,7 @@ class AQConverterOrCodec {
   virtual void LogDescription(int level, const char* prefix) const = 0;
 
   virtual OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* data) = 0;
-  virtual OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) = 0;
+  virtual OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) = 0;
   virtual OSStatus GetProperty(UInt32 propertyID, UInt32* ioSize, void* outData) = 0;
 
   virtual OSStatus Reset() = 0;

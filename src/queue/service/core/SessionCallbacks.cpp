@@ -9,7 +9,7 @@ OSStatus SessionCallbacks::SetClientPlayState(SInt32 process, const void* report
 
 bool SessionCallbacks::PermitsHardwareCodecs(SInt32 process) {
   if (process == gMediaServerProcessID || !sCallbacks.getHardwareCodecPermission) return true;
-  Boolean permitted = false;
+  UInt8 permitted = false;
   return sCallbacks.getHardwareCodecPermission(process, &permitted) == kNoError && permitted;
 }
 
