@@ -53,7 +53,7 @@ QLRef ReadGrants() {
 }
 
 QLTypeRef ValueFor(QLTypeRef dictionary, const char* key) {
-  return QLDictionaryGetValue(static_cast<QLDictionaryRef>(dictionary), QLRef::Adopt(QLStringCreateWithUTF8(key)));
+  return QLDictionaryGetValue(QLAs<QLDictionaryRef>(dictionary), QLRef::Adopt(QLStringCreateWithUTF8(key)));
 }
 
 }  // namespace

@@ -348,7 +348,7 @@ QLArrayRef AUBase::CopyValueNames(const AUParameterRow& row) {
   if (row.valueNames.empty()) Throw(kUnitError_InvalidProperty);
   HvQLArray names;
   for (const char* name : row.valueNames) names.AppendQLType(ConstantString(name));
-  return static_cast<QLArrayRef>(QLRetain(names.Get()));
+  return QLRetained(names.Get());
 }
 
 QLStringRef AUBase::CopyClumpName(UInt32, UInt32, UInt32) { Throw(kUnitError_InvalidProperty); }
