@@ -46,10 +46,11 @@ std::string ExtensionOf(QLURLRef url) {
   return QLStringGetCString(extension, text, sizeof text, kQLEncoding_UTF8) ? text : "";
 }
 
+/// An object for a file that exists, or for a new one.
+template <auto kMake>
 std::unique_ptr<AudioFileObject> NewFileObject(const AudioFileFormat* format) {
-  std::unique_ptr<AudioFileObject> file = format ? format->New() : nullptr;
-  if (!file) Throw(kFileError_UnsupportedFileType);
-  return file;
+  if (!format) Throw(kFileError_UnsupportedFileType);
+  return (format->*kMake)(format->fileType);
 }
 
 AudioFileID HandOut(std::unique_ptr<AudioFileObject> file) {
@@ -80,8 +81,8 @@ OSStatus AudioFileOpenURL(QLURLRef url, SInt8 permissions, OSType typeHint, Audi
     const OSStatus status = FamilyCall([&] { data = ReadStart(*source); });
     // A folder, perhaps, or a file that was opened only for writing.
     if (status != kNoError || source->GetSize() == 0) Throw(kFileError_Unspecified);
-    std::unique_ptr<AudioFileObject> file =
-        NewFileObject(GetAudioFileFormatRegistry().GetFormatForFile(ExtensionOf(url), typeHint, data));
+    std::unique_ptr<AudioFileObject> file = NewFileObject<&AudioFileFormat::open>(
+        AudioFileFormatRegistry::GetFormatForFile(ExtensionOf(url), typeHint, data));
     *outFile = nullptr;
     file->DoOpen(std::make_unique<Cached_DataSource>(std::move(source)), static_cast<UInt8>(permissions));
     const AudioStreamBasicDescription& format = file->DataFormat();
@@ -100,13 +101,9 @@ OSStatus AudioFileOpenWithCallbacks(void* clientData, AudioFileReadCallback read
     auto source = std::make_unique<Seekable_DataSource>(
         Seekable_DataSource::Callbacks{clientData, readProc, writeProc, getSizeProc, setSizeProc});
     const std::vector<UInt8> data = ReadStart(*source);
-    const AudioFileFormatRegistry& registry = GetAudioFileFormatRegistry();
-    const AudioFileFormat* format = registry.GetFormatForData(data);
-    if (!format) {
-      format = registry.Get(typeHint);
-      if (format && format->FileDataIsThisFormat(data) == AudioFileFormat::Match::kNo) format = nullptr;
-    }
-    std::unique_ptr<AudioFileObject> file = NewFileObject(format);
+    const AudioFileFormat* format = AudioFileFormatRegistry::GetFormatForData(data);
+    if (!format) format = AudioFileFormatRegistry::GetFormatForFile({}, typeHint, data);
+    std::unique_ptr<AudioFileObject> file = NewFileObject<&AudioFileFormat::open>(format);
     *outFile = nullptr;
     file->DoOpen(std::move(source), writeProc || setSizeProc ? kFilePermission_ReadWrite : kFilePermission_Read);
     *outFile = HandOut(std::move(file));
@@ -117,7 +114,8 @@ OSStatus AudioFileCreateWithURL(QLURLRef url, OSType fileType, const AudioStream
                                 AudioFileID* outFile) {
   if (!url || !format || !outFile) return kParameterError;
   return FamilyCall([&] {
-    std::unique_ptr<AudioFileObject> file = NewFileObject(GetAudioFileFormatRegistry().Get(fileType));
+    std::unique_ptr<AudioFileObject> file =
+        NewFileObject<&AudioFileFormat::create>(AudioFileFormatRegistry::Get(fileType));
     const AudioStreamBasicDescription description = WithoutIdleFlags(*format);
     const std::string path = PathOf(url);
     const bool exists = access(path.c_str(), F_OK) == 0;
@@ -146,7 +144,8 @@ OSStatus AudioFileInitializeWithCallbacks(void* clientData, AudioFileReadCallbac
                                           AudioFileID* outFile) {
   if (!format || !outFile) return kParameterError;
   return FamilyCall([&] {
-    std::unique_ptr<AudioFileObject> file = NewFileObject(GetAudioFileFormatRegistry().Get(fileType));
+    std::unique_ptr<AudioFileObject> file =
+        NewFileObject<&AudioFileFormat::create>(AudioFileFormatRegistry::Get(fileType));
     *outFile = nullptr;
     file->DoInitialize(std::make_unique<Seekable_DataSource>(
                            Seekable_DataSource::Callbacks{clientData, readProc, writeProc, getSizeProc, setSizeProc}),
@@ -170,8 +169,7 @@ OSStatus AudioFileOptimize(AudioFileID ref) {
   return LockedCall(ref, [](AudioFileObject& file) { file.DoOptimize(); });
 }
 
-OSStatus AudioFileReadBytes(AudioFileID ref, Boolean useCache, SInt64 startByte, UInt32* ioNumberBytes,
-                            void* outBuffer) {
+OSStatus AudioFileReadBytes(AudioFileID ref, UInt8 useCache, SInt64 startByte, UInt32* ioNumberBytes, void* outBuffer) {
   return LockedCall(ref, [&](AudioFileObject& file) {
     if (!ioNumberBytes) Throw(kParameterError);
     const UInt32 wanted = std::exchange(*ioNumberBytes, 0);
@@ -180,7 +178,7 @@ OSStatus AudioFileReadBytes(AudioFileID ref, Boolean useCache, SInt64 startByte,
   });
 }
 
-OSStatus AudioFileWriteBytes(AudioFileID ref, Boolean useCache, SInt64 startByte, UInt32* ioNumberBytes,
+OSStatus AudioFileWriteBytes(AudioFileID ref, UInt8 useCache, SInt64 startByte, UInt32* ioNumberBytes,
                              const void* buffer) {
   if (startByte < 0 || !ioNumberBytes || !buffer || *ioNumberBytes == 0) return kParameterError;
   return LockedCall(ref, [&](AudioFileObject& file) {
@@ -189,7 +187,7 @@ OSStatus AudioFileWriteBytes(AudioFileID ref, Boolean useCache, SInt64 startByte
   });
 }
 
-OSStatus AudioFileReadPackets(AudioFileID ref, Boolean useCache, UInt32* outNumberBytes,
+OSStatus AudioFileReadPackets(AudioFileID ref, UInt8 useCache, UInt32* outNumberBytes,
                               AudioStreamPacketDescription* outPacketDescriptions, SInt64 startPacket,
                               UInt32* ioNumberPackets, void* outBuffer) {
   if (!ioNumberPackets || *ioNumberPackets == 0 || startPacket < 0) return kParameterError;
@@ -200,7 +198,7 @@ OSStatus AudioFileReadPackets(AudioFileID ref, Boolean useCache, UInt32* outNumb
   });
 }
 
-OSStatus AudioFileReadPacketData(AudioFileID ref, Boolean useCache, UInt32* ioNumberBytes,
+OSStatus AudioFileReadPacketData(AudioFileID ref, UInt8 useCache, UInt32* ioNumberBytes,
                                  AudioStreamPacketDescription* outPacketDescriptions, SInt64 startPacket,
                                  UInt32* ioNumberPackets, void* outBuffer) {
   if (!ioNumberBytes || *ioNumberBytes == 0 || !ioNumberPackets || *ioNumberPackets == 0 || startPacket < 0) {
@@ -211,7 +209,7 @@ OSStatus AudioFileReadPacketData(AudioFileID ref, Boolean useCache, UInt32* ioNu
   });
 }
 
-OSStatus AudioFileWritePackets(AudioFileID ref, Boolean useCache, UInt32 numberBytes,
+OSStatus AudioFileWritePackets(AudioFileID ref, UInt8 useCache, UInt32 numberBytes,
                                const AudioStreamPacketDescription* packetDescriptions, SInt64 startPacket,
                                UInt32* ioNumberPackets, const void* buffer) {
   if (!ioNumberPackets) return kParameterError;

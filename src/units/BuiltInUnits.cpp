@@ -1,9 +1,33 @@
 #include "units/framework/BuiltInUnits.h"
 
-extern const BuiltInUnit kConverterUnit;
-extern const BuiltInUnit kGenericOutputUnit;
+extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit, k3DMixerUnit;
+extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
+    kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
+    kPeakLimiterUnit, kDynamicsProcessorUnit;
 
 std::span<const BuiltInUnit* const> BuiltInUnits() {
-  static constexpr const BuiltInUnit* kUnits[] = {&kConverterUnit, &kGenericOutputUnit};
+  static constexpr const BuiltInUnit* kUnits[] = {
+      &kConverterUnit,
+      &kGenericOutputUnit,
+      &kMultiChannelMixerUnit,
+      &k3DMixerUnit,
+
+      // Effects.
+      &kLowPassUnit,
+      &kHighPassUnit,
+      &kBandPassUnit,
+      &kLowShelfUnit,
+      &kHighShelfUnit,
+      &kParametricUnit,
+      &kNBandEQUnit,
+      &kBiquadUnit,
+      &kVolumeUnit,
+      &kBoostClipUnit,
+      &kSoftClipUnit,
+      &kLyrraEQUnit,
+      &kDistortionUnit,
+      &kPeakLimiterUnit,
+      &kDynamicsProcessorUnit,
+  };
   return kUnits;
 }

@@ -10,7 +10,8 @@
 /// What a test wants of its codecs, beside the usual.
 struct ToyCodecWishes {
   bool takesNothing = false;
-  OSStatus failure = 0;  // of production, which then writes nothing at all
+  bool listsOutputs = false;  // stereo, for input in its format
+  OSStatus failure = 0;       // of production, which then writes nothing at all
   UInt32 inputBufferSize = 100;
   std::vector<AudioValueRange> outputRates = {{0, 0}};
   std::vector<UInt32> channelCounts = {1, 2};
@@ -45,7 +46,7 @@ class ToyCodec : public AudioComponentPlugInInterface {
 
   static AudioComponentPlugInInterface* Open(const AudioComponentDescription* description);
   static AudioComponentMethod Find(SInt16 selector);
-  static OSStatus GetInfo(Self* self, UInt32 propertyID, UInt32* outSize, Boolean* outWritable);
+  static OSStatus GetInfo(Self* self, UInt32 propertyID, UInt32* outSize, UInt8* outWritable);
   static OSStatus Get(Self* self, UInt32 propertyID, UInt32* ioSize, void* outValue);
   static OSStatus Set(Self* self, UInt32 propertyID, UInt32 size, const void* value);
   static OSStatus Initialize(Self* self, const AudioStreamBasicDescription* input,

@@ -54,8 +54,7 @@ OSStatus AudioFileStreamSeek(AudioFileStreamID ref, SInt64 packetOffset, SInt64*
   });
 }
 
-OSStatus AudioFileStreamGetPropertyInfo(AudioFileStreamID ref, UInt32 propertyID, UInt32* outSize,
-                                        Boolean* outWritable) {
+OSStatus AudioFileStreamGetPropertyInfo(AudioFileStreamID ref, UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   return StreamCall(ref, [&](AudioFileStreamWrapper& stream) -> OSStatus {
     UInt32 size = 0;
     bool writable = false;
@@ -86,6 +85,7 @@ OSStatus AudioFileStreamSetProperty(AudioFileStreamID ref, UInt32 propertyID, UI
     if (propertyID != kFileStreamProperty_OptionalProperties) {
       return stream.Parser()->SetProperty(propertyID, size, data);
     }
+    if (size < sizeof(UInt32)) return kNoError;
     std::vector<UInt32> properties(size / sizeof(UInt32));
     std::memcpy(properties.data(), data, properties.size() * sizeof(UInt32));
     stream.AddOptionalProperties(properties.data(), properties.size());

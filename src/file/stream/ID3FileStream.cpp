@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr UInt32 kPrivateData = FourCC("PRIV");
 constexpr const char* kAudioDescriptionOwner = "quorvel.streaming.audioDescription";
 constexpr size_t kSmallestCodecHeader = 8;
 
@@ -63,7 +62,7 @@ bool ID3FileStream::ParseHeader() {
   if (size == 0) Throw(kFileStreamError_InvalidFile);
 
   const bool wantsLyrics = Stream().IsCachedUserProperty(kFileProperty_Lyrics);
-  if (IsV2Tag(header) && (wantsLyrics || Stream().IsCachedUserProperty(kPrivateData))) {
+  if (IsV2Tag(header) && (wantsLyrics || Stream().IsCachedUserProperty(kFileStreamProperty_PrivateData))) {
     const UInt8* bytes = Input().Peek(size);
     if (!bytes) return false;
     wantsLyrics ? AnnounceLyrics({bytes, size}) : KeepCodecHeader({bytes, size});
@@ -81,11 +80,11 @@ void ID3FileStream::AnnounceLyrics(ByteSpan tag) {
 
 void ID3FileStream::KeepCodecHeader(ByteSpan tag) {
   const TagReader reader(tag);
-  for (UInt32 i = 0; const QLRef frame = reader.CopyFrame(kPrivateData, i); ++i) {
+  for (UInt32 i = 0; const QLRef frame = reader.CopyFrame(FourCC("PRIV"), i); ++i) {
     const HvDictionary dictionary(frame);
     QLStringRef owner = nullptr;
     dictionary.GetString("identifier", owner);
-    const QLTypeRef data = QLDictionaryGetValue(frame, HvQLKey("data"));
+    const auto data = QLAs<QLDataRef>(QLDictionaryGetValue(frame, HvQLKey("data")));
     const UInt8* bytes = QLDataGetBytePtr(data);
     const size_t size = QLDataGetLength(data);
     if (QLStringFindIgnoringCase(owner, HvQLKey(kAudioDescriptionOwner)) >= 0 && size >= kSmallestCodecHeader) {
@@ -108,7 +107,7 @@ OSStatus ID3FileStream::GetProperty(UInt32 propertyID, UInt32& ioSize, void* out
   if (propertyID == kFileProperty_Lyrics) {
     if (ioSize != sizeof(QLStringRef)) return kFileStreamError_BadPropertySize;
     if (!mLyrics) return kFileStreamError_MoreDataNeeded;
-    const QLStringRef text = QLRetain(QLDictionaryGetValue(mLyrics, HvQLKey("text")));
+    const QLStringRef text = QLRetained(QLAs<QLStringRef>(QLDictionaryGetValue(mLyrics, HvQLKey("text"))));
     std::memcpy(outData, &text, sizeof text);
     return kNoError;
   }

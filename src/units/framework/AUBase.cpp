@@ -7,6 +7,7 @@
 
 #include "Quillon/Quillon.h"
 #include "platform/threads/PerProcess.h"
+#include "utility/HvQLCollections.h"
 
 AUBase::AUBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs, UInt32 groups)
     : ComponentBase(instance),
@@ -38,6 +39,7 @@ void AUBase::CreateElements() {
     mScopes[scope].SetNumberOfElements(mInitialElements[scope - 1]);
   }
   CreateExtendedElements();
+  if (!mPresets.empty()) NewFactoryPresetSet({0, nullptr});
 }
 
 std::unique_ptr<AUElement> AUBase::CreateElement(UInt32 scope, UInt32) {
@@ -293,13 +295,17 @@ std::vector<UInt32> AUBase::GetParameterList(UInt32 scope) {
   return longest;
 }
 
-AudioUnitParameterInfo AUBase::GetParameterInfo(UInt32 scope, UInt32 id) {
+const AUParameterRow& AUBase::FindParameterRow(UInt32 scope, UInt32 id) const {
   for (const auto& table : mParameterTables) {
     for (const AUParameterRow& row : table) {
-      if (row.id == id && row.scope == scope) return Describe(row);
+      if (row.id == id && row.scope == scope) return row;
     }
   }
   Throw(kUnitError_InvalidParameter);
+}
+
+AudioUnitParameterInfo AUBase::GetParameterInfo(UInt32 scope, UInt32 id) {
+  return Describe(FindParameterRow(scope, id));
 }
 
 namespace {
@@ -311,19 +317,23 @@ struct ConstantStrings {
 
 }  // namespace
 
-/// A string that stays for the life of the process, the same for the same text.
-static QLStringRef ConstantString(const char* text) {
+QLStringRef NameInUserLanguage(const char* text) {
   auto& [mutex, strings] = PerProcess<ConstantStrings>();
   const std::lock_guard lock(mutex);
   QLStringRef& string = strings[text];
-  if (!string) string = QLStringCreateWithUTF8(text);
+  if (!string) {
+    const auto make = [](const char* name) { return QLRef::Adopt(QLStringCreateWithUTF8(name)); };
+    const QLRef name = make(text);
+    const QLBundleRef bundle = QLBundleGetBundleWithIdentifier(make("quorvel.audio.units.Components"));
+    string = QLBundleCopyLocalizedString(bundle, name, name, make("AudioUnits"));
+  }
   return string;
 }
 
 AudioUnitParameterInfo AUBase::Describe(const AUParameterRow& row) {
   AudioUnitParameterInfo info{};
   std::strncpy(info.name, row.name, sizeof info.name - 1);
-  info.nameString = ConstantString(row.name);
+  info.nameString = NameInUserLanguage(row.name);
   info.unit = row.unit;
   info.clumpID = row.clumpID;
   info.minimum = row.minimum;
@@ -338,7 +348,16 @@ AudioUnitParameterInfo AUBase::Describe(const AUParameterRow& row) {
 
 AudioUnitParameterHistoryInfo AUBase::GetParameterHistoryInfo(UInt32, UInt32) { Throw(kUnitError_InvalidProperty); }
 
-QLArrayRef AUBase::CopyParameterValueStrings(UInt32, UInt32) { Throw(kUnitError_InvalidProperty); }
+QLArrayRef AUBase::CopyParameterValueStrings(UInt32 scope, UInt32 id) {
+  return CopyValueNames(FindParameterRow(scope, id));
+}
+
+QLArrayRef AUBase::CopyValueNames(const AUParameterRow& row) {
+  if (row.valueNames.empty()) Throw(kUnitError_InvalidProperty);
+  HvQLArray names;
+  for (const char* name : row.valueNames) names.AppendQLType(NameInUserLanguage(name));
+  return QLRetained(names.Get());
+}
 
 QLStringRef AUBase::CopyClumpName(UInt32, UInt32, UInt32) { Throw(kUnitError_InvalidProperty); }
 

@@ -140,6 +140,7 @@ class AUBase : public ComponentBase {
   virtual QLPropertyListRef SaveState();
   virtual void RestoreState(QLPropertyListRef state);
   virtual QLArrayRef CopyPresets();
+  /// Sets the parameters that the preset has values for. A unit whose presets mean more overrides it.
   virtual void NewFactoryPresetSet(const AUPreset& preset);
   virtual QLURLRef CopyIconLocation() { return nullptr; }
 
@@ -204,6 +205,8 @@ class AUBase : public ComponentBase {
   /// The format that the buses start with, when it is another one. ValidFormat tells what else they may have.
   void UseFormat(const HvStreamBasicDescription& format) { mDefaultFormat = format; }
   void UseParameters(std::span<const AUParameterRow> rows);
+  /// The first one is the unit's at the start.
+  void UsePresets(std::span<const AUPresetRow> rows) { mPresets = rows; }
   void UseProperties(std::span<const AUPropertyRow> rows) { mPropertyTables.push_back(rows); }
   /// All property, lifecycle and listener calls take this lock. It outlives the unit.
   void UseLock(HvMutex& lock) { mLock = &lock; }
@@ -213,6 +216,11 @@ class AUBase : public ComponentBase {
   /// kOther for what is no linear PCM of the usual kinds.
   static HvStreamBasicDescription::CommonPCMFormat SamplesOf(HvStreamBasicDescription format);
 
+  /// For units that name their parameters themselves. The caller releases the array; a row without names has none.
+  static QLArrayRef CopyValueNames(const AUParameterRow& row);
+
+  /// What GetParameterInfo answers. A unit calls it for parameters of its own that no element stores.
+  AudioUnitParameterInfo Describe(const AUParameterRow& row);
   bool SetAFactoryPresetAsCurrent(const AUPreset& preset);
 
   /// Whether this is the thread that rendered last. Only after SetWantsRenderThreadID(true).
@@ -263,7 +271,7 @@ class AUBase : public ComponentBase {
   bool IsStreamFormatWritable(UInt32 scope, UInt32 element);
   void DeallocateBuffers();
   void AddParameters(AUElement& element, UInt32 scope);
-  AudioUnitParameterInfo Describe(const AUParameterRow& row);
+  const AUParameterRow& FindParameterRow(UInt32 scope, UInt32 id) const;
   void SetPreset(SInt32 number, QLStringRef name);
 
   HvMutex* mLock = nullptr;
@@ -280,6 +288,7 @@ class AUBase : public ComponentBase {
   std::vector<std::span<const AUParameterRow>> mParameterTables;
   bool mHasParametersOfSampleRate = false;
   std::vector<std::span<const AUPropertyRow>> mPropertyTables;
+  std::span<const AUPresetRow> mPresets;
   std::atomic<UInt32> mParameterChanges{0};
   std::vector<AudioUnitParameterEvent> mScheduledEvents;  // by their offsets
 

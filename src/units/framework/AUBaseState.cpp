@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <charconv>
+#include <map>
 
 #include "Quillon/Quillon.h"
+#include "platform/threads/PerProcess.h"
 #include "units/framework/AUBase.h"
 #include "utility/HvQLCollections.h"
 
@@ -80,13 +82,14 @@ bool RestoreElementNames(AUBase& unit, UInt32 scopeNumber, QLDictionaryRef names
   for (size_t i = 0; i < keys.size(); ++i) {
     char text[32];
     UInt32 number = 0;
-    if (!QLStringGetCString(keys[i], text, sizeof text, kQLEncoding_ASCII)) continue;
+    if (!QLStringGetCString(QLAs<QLStringRef>(keys[i]), text, sizeof text, kQLEncoding_ASCII)) continue;
     const char* end = text + std::strlen(text);
     const auto [rest, error] = std::from_chars(text, end, number);
     if (error != std::errc() || rest != end || number > kMaximumNamedElement) continue;
-    if (QLGetTypeID(values[i]) != kQLType_String) continue;
+    const auto name = QLAs<QLStringRef>(values[i]);
+    if (!name) continue;
     if (mayGrow && number >= scope.GetNumberOfElements()) scope.SetNumberOfElements(number + 1);
-    if (AUElement* element = scope.GetElement(number)) element->SetName(values[i]);
+    if (AUElement* element = scope.GetElement(number)) element->SetName(name);
   }
   return scope.GetNumberOfElements() > before;
 }
@@ -116,7 +119,7 @@ QLPropertyListRef AUBase::SaveState() {
 }
 
 void AUBase::RestoreState(QLPropertyListRef propertyList) {
-  const HvDictionary state(propertyList);
+  const HvDictionary state(QLAs<QLDictionaryRef>(propertyList));
   const AudioComponentDescription description = GetComponentDescription();
   SInt32 version;
   UInt32 subtype, manufacturer;
@@ -125,7 +128,7 @@ void AUBase::RestoreState(QLPropertyListRef propertyList) {
                              state.GetUInt32("manufacturer", manufacturer) && manufacturer == description.manufacturer;
   if (!isForThisUnit) Throw(kUnitError_InvalidPropertyValue);
 
-  RestoreParameters(*this, QLDictionaryGetValue(propertyList, HvQLKey("data")));
+  RestoreParameters(*this, QLAs<QLDataRef>(QLDictionaryGetValue(state.Get(), HvQLKey("data"))));
 
   QLStringRef name = nullptr;
   state.GetString("name", name);
@@ -160,6 +163,35 @@ bool AUBase::SetAFactoryPresetAsCurrent(const AUPreset& preset) {
   return true;
 }
 
-QLArrayRef AUBase::CopyPresets() { Throw(kUnitError_InvalidProperty); }
+namespace {
 
-void AUBase::NewFactoryPresetSet(const AUPreset&) { Throw(kUnitError_InvalidProperty); }
+/// The records of each table of presets, which stay for the life of the process.
+struct PresetRecords {
+  std::mutex lock;
+  std::map<const AUPresetRow*, std::vector<AUPreset>> tables;
+};
+
+}  // namespace
+
+QLArrayRef AUBase::CopyPresets() {
+  if (mPresets.empty()) Throw(kUnitError_InvalidProperty);
+  auto& [mutex, tables] = PerProcess<PresetRecords>();
+  const std::lock_guard lock(mutex);
+  std::vector<AUPreset>& records = tables[mPresets.data()];
+  for (auto number = static_cast<SInt32>(records.size()); records.size() < mPresets.size(); ++number) {
+    records.push_back({number, NameInUserLanguage(mPresets[number].name)});
+  }
+  std::vector<const void*> pointers(records.size());
+  std::transform(records.begin(), records.end(), pointers.begin(), [](const AUPreset& preset) { return &preset; });
+  return QLArrayCreate(pointers.data(), pointers.size(), nullptr);
+}
+
+void AUBase::NewFactoryPresetSet(const AUPreset& preset) {
+  if (mPresets.empty()) Throw(kUnitError_InvalidProperty);
+  const auto number = static_cast<UInt32>(preset.presetNumber);
+  if (number >= mPresets.size()) Throw(kUnitError_InvalidPropertyValue);
+  const AUPresetRow& row = mPresets[number];
+  for (size_t i = 0; i < row.values.size(); ++i) Globals().SetParameter(mParameterTables[0][i].id, row.values[i]);
+  ParametersChanged();
+  SetPreset(preset.presetNumber, NameInUserLanguage(row.name));
+}
