@@ -102,6 +102,7 @@ TEST(HardwareProperties, EveryValueHasItsSize) {
       {device.ID(), Input(kDevice_Latency), Bytes(30)},
       {device.ID(), Input(kDevice_SafetyOffset), Bytes(4)},
       {device.ID(), Global(kDevice_IsRunning), Bytes(0)},
+      {device.ID(), Input(kDevice_EnabledInputChannels), Bytes(0x10000)},
       {output, Global(kStream_Format), Bytes(TestDevice::PCMFormat(48000, 6))},
       {output, Global(kStream_IsHighQuality), Bytes(1)},
       {input, Global(kStream_Format), Bytes(TestDevice::PCMFormat(48000, 1))},
