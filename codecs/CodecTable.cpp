@@ -51,7 +51,7 @@ constexpr CodecRow kCodecs[] = {
      .cookie = CookieForm::kSpeechBox,
      .packetFrames = 160},
     {
-        .formatID = FourCC("ms\0\x02"),
+        .formatID = kFormatID_ADPCM,
         .name = "MS ADPCM",
         .codecID = AV_CODEC_ID_ADPCM_MS,
         .cookie = CookieForm::kWaveFormat,
@@ -59,7 +59,7 @@ constexpr CodecRow kCodecs[] = {
         .headFrames = 2,
     },
     {
-        .formatID = FourCC("ms\0\x11"),
+        .formatID = kFormatID_DVIADPCM,
         .name = "DVI ADPCM",
         .codecID = AV_CODEC_ID_ADPCM_IMA_WAV,
         .cookie = CookieForm::kWaveFormat,

@@ -61,7 +61,9 @@ enum {
   kFormatID_AMR = 0x73616D72,       /* 'samr' */
   kFormatID_IMA4 = 0x696D6134,      /* 'ima4' */
   kFormatID_ALaw = 0x616C6177,      /* 'alaw' */
-  kFormatID_MuLaw = 0x756C6177      /* 'ulaw' */
+  kFormatID_MuLaw = 0x756C6177,     /* 'ulaw' */
+  kFormatID_ADPCM = 0x6D730002,     /* of WAVE files with the format tag 2 */
+  kFormatID_DVIADPCM = 0x6D730011   /* with the tag 0x11 */
 };
 
 /* How audio data is laid out. A field of 0 is unspecified. Interleaved stereo as floats:

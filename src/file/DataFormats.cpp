@@ -18,8 +18,8 @@ struct PacketLayout {
 constexpr PacketLayout kLayouts[] = {
     {FourCC("twos"), 2, 1, 2, 16}, {FourCC("sowt"), 2, 1, 2, 16},  {FourCC("in24"), 3, 1, 3, 24},
     {FourCC("in32"), 4, 1, 4, 32}, {FourCC("23ni"), 4, 1, 4, 32},  {FourCC("fl32"), 4, 1, 4, 32},
-    {FourCC("fl64"), 8, 1, 8, 64}, {FourCC("raw "), 1, 1, 1, 8},   {FourCC("ulaw"), 1, 1, 1, 8},
-    {FourCC("alaw"), 1, 1, 1, 8},  {FourCC("ima4"), 34, 64, 0, 0}, {FourCC("ZEB3"), 2, 6, 2, 0},
+    {FourCC("fl64"), 8, 1, 8, 64}, {FourCC("raw "), 1, 1, 1, 8},   {kFormatID_MuLaw, 1, 1, 1, 8},
+    {kFormatID_ALaw, 1, 1, 1, 8},  {kFormatID_IMA4, 34, 64, 0, 0}, {FourCC("ZEB3"), 2, 6, 2, 0},
     {FourCC("ZEB6"), 1, 6, 1, 0},
 };
 

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr UInt32 kFormatIDs[] = {FourCC("aac "), FourCC("aach"), FourCC("aacp"), FourCC("aacs")};
+constexpr UInt32 kFormatIDs[] = {kFormatID_AAC, kFormatID_HEAAC, kFormatID_HEAACv2, FourCC("aacs")};
 constexpr UInt32 kLargestHeader = 9;
 
 bool IsFormatOfFile(UInt32 formatID) { return std::ranges::count(kFormatIDs, formatID) > 0; }
@@ -68,7 +68,7 @@ void AACAudioFile::OpenFromDataSource() {
   DecoderConfigDescr config;
   auto size = static_cast<UInt32>(frame.size());
   ThrowIfError(ACMP4BitStreams::GetDecoderConfigFromADTSHeaderAndPCE(frame.data(), size, config));
-  mMagicCookie = GetCookieOfADTSFrame(OpenCodecComponent(FourCC("aac "), kComponentType_Decoder), frame);
+  mMagicCookie = GetCookieOfADTSFrame(OpenCodecComponent(kFormatID_AAC, kComponentType_Decoder), frame);
   if (mMagicCookie.empty()) Throw(kFileError_UnsupportedDataFormat);
   AudioStreamBasicDescription format{};
   ThrowIfError(ACMP4BitStreams::ASBDFromDecoderConfig(config, format));
@@ -206,22 +206,15 @@ void AACAudioFile::MakeHeader(ByteSpan firstPacket) {
                   kLowComplexity, false);
 }
 
-bool HaveSameFixedHeader(const ADTSPacketDesc& left, const ADTSPacketDesc& right) {
-  return left.ID == right.ID && left.layer == right.layer && left.protectionAbsent == right.protectionAbsent &&
-         left.profile == right.profile && left.privateBit == right.privateBit &&
-         left.samplingIndex == right.samplingIndex && left.originalAndHome == right.originalAndHome &&
-         left.channelConfiguration == right.channelConfiguration;
-}
-
 /// The ways in which a stream can be decoded: plain, with its high band, and in stereo.
 struct PackedFormat {
   UInt32 formatIDs[3];
   UInt32 items;
 };
 constexpr PackedFormat kPackedFormats[] = {
-    {{FourCC("aac "), FourCC("paac"), FourCC("zaac")}, 1},
-    {{FourCC("aach"), FourCC("pach"), FourCC("zach")}, 2},
-    {{FourCC("aacp"), FourCC("pacp"), FourCC("zacp")}, 3},
+    {{kFormatID_AAC, FourCC("paac"), FourCC("zaac")}, 1},
+    {{kFormatID_HEAAC, FourCC("pach"), FourCC("zach")}, 2},
+    {{kFormatID_HEAACv2, FourCC("pacp"), FourCC("zacp")}, 3},
 };
 
 const PackedFormat* FindPackedFormat(const std::vector<UInt8>& header) {
@@ -255,8 +248,8 @@ bool ADTSAudioStream::ReadHeader(ByteSpan bytes, Frame& frame) {
   ADTSPacketDesc desc;
   if (bytes[0] != 0xFF || (bytes[1] & 0xF0) != 0xF0) return false;
   if (!ParseADTSPacket(static_cast<UInt32>(bytes.size()), bytes.data(), desc, false)) return false;
-  if (mFirst && !HaveSameFixedHeader(*mFirst, desc)) return false;
-  frame = {desc.format, desc.frameLength, desc.protectionAbsent ? 7u : 9u, 0};
+  if (mFirst && mFirst->header.FixedPart() != desc.header.FixedPart()) return false;
+  frame = {desc.format, desc.header.FrameLength(), desc.header.HeaderSize(), 0};
   return true;
 }
 
@@ -275,7 +268,7 @@ void ADTSAudioStream::AnnounceFormat(const Frame&, ByteSpan bytes) {
 
 /// The decoder knows what else is in the stream than its headers say. Without one the stream still plays as AAC.
 bool ADTSAudioStream::AskDecoder(ByteSpan frame) {
-  const CodecInstance decoder = OpenCodecComponent(FourCC("aac "), kComponentType_Decoder);
+  const CodecInstance decoder = OpenCodecComponent(kFormatID_AAC, kComponentType_Decoder);
   mMagicCookie = GetCookieOfADTSFrame(decoder, frame);
   if (mMagicCookie.empty()) return false;
   const AudioFormatInfo info = {mDataFormat, mMagicCookie.data(), static_cast<UInt32>(mMagicCookie.size())};

@@ -30,8 +30,9 @@ constexpr OSType kTag = FourCC("ID3 ");
 constexpr UInt32 kSoundDataHeaderSize = 16;
 constexpr QLStringEncoding kTextEncoding = kQLEncoding_UTF8;
 
-constexpr UInt32 kCompressedFormats[] = {FourCC("ulaw"), FourCC("alaw"), FourCC("ZEB3"), FourCC("ZEB6"), FourCC("ima4"),
-                                         FourCC("QDMC"), FourCC("QDM2"), FourCC("Qclp"), FourCC("agsm")};
+constexpr UInt32 kCompressedFormats[] = {kFormatID_MuLaw, kFormatID_ALaw, FourCC("ZEB3"),
+                                         FourCC("ZEB6"),  kFormatID_IMA4, FourCC("QDMC"),
+                                         FourCC("QDM2"),  FourCC("Qclp"), FourCC("agsm")};
 
 struct MarkerInFile {
   SInt16 id;

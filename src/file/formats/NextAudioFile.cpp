@@ -20,13 +20,13 @@ struct Encoding {
   UInt32 bits;
 };
 constexpr Encoding kEncodings[] = {
-    {1, FourCC("ulaw"), kStreamFormat_BigEndian | kStreamFormat_Packed, 8},
-    {2, FourCC("lpcm"), kLinear, 8},
-    {3, FourCC("lpcm"), kLinear, 16},
-    {4, FourCC("lpcm"), kLinear, 24},
-    {5, FourCC("lpcm"), kLinear, 32},
-    {6, FourCC("lpcm"), kFloat, 32},
-    {7, FourCC("lpcm"), kFloat, 64},
+    {1, kFormatID_MuLaw, kStreamFormat_BigEndian | kStreamFormat_Packed, 8},
+    {2, kFormatID_LinearPCM, kLinear, 8},
+    {3, kFormatID_LinearPCM, kLinear, 16},
+    {4, kFormatID_LinearPCM, kLinear, 24},
+    {5, kFormatID_LinearPCM, kLinear, 32},
+    {6, kFormatID_LinearPCM, kFloat, 32},
+    {7, kFormatID_LinearPCM, kFloat, 64},
 };
 
 /// The encoding of a data format, or null.

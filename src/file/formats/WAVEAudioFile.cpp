@@ -138,19 +138,19 @@ bool WAVEAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& for
   const UInt32 flags = format.formatFlags;
   const bool isNewFile = !IsOpen();
   switch (format.formatID) {
-    case FourCC("lpcm"):
+    case kFormatID_LinearPCM:
       if (format.bytesPerPacket != (format.bitsPerChannel + 7) / 8 * format.channelsPerFrame) return false;
       if (!MakeWAVEFormatChunk(format, 0)) return false;
       if (format.bitsPerChannel == 8) return (flags & ~kWithoutMeaning) == kStreamFormat_Packed;
       return flags == (kStreamFormat_Float | kStreamFormat_Packed) ||
              flags == (kStreamFormat_SignedInteger | kStreamFormat_Packed) ||
              flags == (kStreamFormat_SignedInteger | kStreamFormat_HighAligned);
-    case FourCC("alaw"):
-    case FourCC("ulaw"):
+    case kFormatID_ALaw:
+    case kFormatID_MuLaw:
       return MakeWAVEFormatChunk(format, 0).has_value();
-    case FourCC(".mp1"):
-    case FourCC(".mp2"):
-    case FourCC(".mp3"):
+    case kFormatID_MP1:
+    case kFormatID_MP2:
+    case kFormatID_MP3:
     case AC3Bursts::kFormatID:
       return !isNewFile;
     default:

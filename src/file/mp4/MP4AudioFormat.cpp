@@ -17,13 +17,13 @@ struct FileTypeRow {
   std::span<const UInt32> brands;     // of new files: the major one first, then the compatible ones
 };
 
-constexpr UInt32 kMP4Formats[] = {FourCC("ac-3"), FourCC("celp"), FourCC("hvxc"), FourCC("twvq")};
+constexpr UInt32 kMP4Formats[] = {kFormatID_AC3, FourCC("celp"), FourCC("hvxc"), FourCC("twvq")};
 constexpr UInt32 kMP4Brands[] = {FourCC("mp42"), FourCC("mp42"), FourCC("isom")};
 
-constexpr UInt32 kM4AFormats[] = {FourCC("ac-3"), FourCC("qvls")};
+constexpr UInt32 kM4AFormats[] = {kFormatID_AC3, kFormatID_Lossless};
 constexpr UInt32 kM4ABrands[] = {FourCC("M4A "), FourCC("M4A "), FourCC("mp42"), FourCC("isom")};
 
-constexpr UInt32 k3GPFormats[] = {FourCC("Qclp"), FourCC("samr")};
+constexpr UInt32 k3GPFormats[] = {FourCC("Qclp"), kFormatID_AMR};
 constexpr UInt32 k3GPBrands[] = {FourCC("3gp5"), FourCC("3gp4"), FourCC("3gp5")};
 
 constexpr UInt32 k3GP2Brands[] = {FourCC("3g2a"), FourCC("3gp4"), FourCC("3gp5"), FourCC("3g2a")};
