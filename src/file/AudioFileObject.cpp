@@ -99,20 +99,8 @@ void AudioFileObject::KeepPackets(SInt64 count) {
 
 void AudioFileObject::AppendPacket(const AudioStreamPacketDescription& packet) {
   if (!mPacketTable) mPacketTable = std::make_unique<CompressedPacketTable>(mDataFormat.framesPerPacket);
-  SInt64 frameOffset = 0;
-  if (!mPacketTable->empty()) {
-    const AudioStreamPacketDescriptionExtended last = mPacketTable->back();
-    frameOffset =
-        last.frameOffset + (mDataFormat.framesPerPacket ? mDataFormat.framesPerPacket : last.variableFramesInPacket);
-  }
-  mPacketTable->push_back({packet, frameOffset});
+  mPacketTable->Append(packet);
   mMaximumPacketSize = std::max(mMaximumPacketSize, packet.dataByteSize);
-}
-
-SInt64 AudioFileObject::EndOfPackets() const {
-  if (CountListedPackets() == 0) return 0;
-  const AudioStreamPacketDescriptionExtended last = mPacketTable->back();
-  return last.startOffset + last.dataByteSize;
 }
 
 void AudioFileObject::MoveData(SInt64 from, SInt64 to, SInt64 size) {
@@ -169,10 +157,7 @@ UInt32 AudioFileObject::GetBitRate() {
   if (format.framesPerPacket == 0) {
     if (!mPacketTable) Throw(kFileError_UnsupportedProperty);
     if (mPacketTable->size() != GetNumPackets()) Throw(kFileError_InvalidFile);
-    if (!mPacketTable->empty()) {
-      const AudioStreamPacketDescriptionExtended last = mPacketTable->back();
-      frames = static_cast<Float64>(last.frameOffset + last.variableFramesInPacket);
-    }
+    frames = static_cast<Float64>(mPacketTable->FrameCount());
   }
   return frames > 0 ? SaturateTo<UInt32>(8 * static_cast<Float64>(GetNumBytes()) * format.sampleRate / frames) : 0;
 }

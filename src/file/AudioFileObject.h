@@ -151,7 +151,7 @@ class AudioFileObject {
   void CutOffFragment(SInt64 dataEnd);
   SInt64 CountListedPackets() const { return mPacketTable ? mPacketTable->size() : 0; }
   /// The end of the last listed packet.
-  SInt64 EndOfPackets() const;
+  SInt64 EndOfPackets() const { return mPacketTable ? mPacketTable->End() : 0; }
   /// The first that do not reach behind a position.
   SInt64 CountPacketsUpTo(SInt64 position) const;
   bool HasConstantPackets() const { return mDataFormat.bytesPerPacket != 0; }
