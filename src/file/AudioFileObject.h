@@ -160,12 +160,6 @@ class AudioFileObject {
   void UpdateSizeIfNeeded();
   /// The sizes in the header are stale: writes them, unless that can wait.
   void SizesChanged();
-  /// Moves bytes within the file; the places may overlap. The room must be there: see ReserveFileSize. When it throws,
-  /// the bytes are where they were, unless the disk refuses that as well.
-  void MoveData(SInt64 from, SInt64 to, SInt64 size);
-  /// Makes the file that long with bytes that are really written, so that a full disk shows before anything is
-  /// moved. When it throws, the file is as long as it was.
-  void ReserveFileSize(SInt64 size);
   /// Cuts or extends the file unless it has that size.
   void SetFileSize(SInt64 size);
 

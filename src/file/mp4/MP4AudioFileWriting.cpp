@@ -5,6 +5,7 @@
 #include "Sonorix/AudioFormat.h"
 #include "bitstreams/AC3Header.h"
 #include "bitstreams/AMRFrames.h"
+#include "file/FileUndo.h"
 #include "file/mp4/MP4AudioFile.h"
 #include "file/mp4/MP4AudioFormat.h"
 #include "file/mp4/MP4SampleEntry.h"
@@ -123,7 +124,9 @@ SInt64 MP4AudioFile::CalculateDataOffset(Float64 seconds) const {
 void MP4AudioFile::BeginAudioData(ByteSpan firstPacket) {
   const SInt64 offset = mDataFormat.formatID == kFormatID_AMR ? kAMRDataOffset : CalculateDataOffset(mReserveDuration);
   // Written, not skipped: then the movie box finds its place also on a full disk.
-  ReserveFileSize(offset);
+  FileUndo undo(*mDataSource);
+  undo.Extend(offset);
+  undo.Commit();
   mDataOffset = offset;
   if (!mMagicCookie.empty() || mDataFormat.formatID != kFormatID_AC3) return;
 
@@ -247,13 +250,10 @@ void MP4AudioFile::WriteMovieBox() {
     front.Bytes(box);
   } else {
     // First, as only this can fail on a full disk.
-    const SInt64 end = mDataOffset + GetNumBytes();
-    try {
-      mDataSource->WriteBytes(end, box);
-    } catch (...) {
-      SetFileSize(end);
-      throw;
-    }
+    FileUndo undo(*mDataSource);
+    undo.KeepSize();
+    mDataSource->WriteBytes(mDataOffset + GetNumBytes(), box);
+    undo.Commit();
   }
   if (const auto left = static_cast<UInt32>(room() - static_cast<SInt64>(front.Size())); left > 0) {
     front.Be32(left);
@@ -277,8 +277,10 @@ void MP4AudioFile::MakeRoomForMovieBox(size_t boxSize) {
   // Where the offsets come to need 64 bits they make the box larger, but never twice as large.
   if (!mMovieBox->Needs64Bits() && mDataOffset + bytes + 2 * size > UINT32_MAX - kPageSize) size *= 2;
   const SInt64 newOffset = RoundUpToPage(size + kOtherBoxes);
-  ReserveFileSize(newOffset + bytes);
-  MoveData(mDataOffset, newOffset, bytes);
+  FileUndo undo(*mDataSource);
+  undo.Extend(newOffset + bytes);
+  undo.Move(mDataOffset, newOffset, bytes);
+  undo.Commit();
   mMovieBox->MovePackets(newOffset - mDataOffset);
   mDataOffset = newOffset;
 }
