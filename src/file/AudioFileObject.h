@@ -11,9 +11,9 @@
 /// An open audio file. Each format derives a class from it; what a format has to say is what it overrides.
 /// Failures are thrown as statuses. Positions in audio data count from its start.
 ///
-/// A format must define IsDataFormatSupported, OpenFromDataSource and InitializeDataSource, and UpdateSize when its
-/// header tells sizes. One whose packets vary in size lists them with AppendPacket, at once or in ScanForPackets;
-/// then everything about packets is answered here.
+/// A format must define IsDataFormatSupported, OpenFromDataSource for reading, InitializeDataSource for writing, and
+/// UpdateSize when its header tells sizes. One whose packets vary in size lists them with AppendPacket, at once or in
+/// ScanForPackets; then everything about packets is answered here.
 class AudioFileObject {
  public:
   explicit AudioFileObject(OSType fileType) : mFileType(fileType) {}
@@ -112,9 +112,11 @@ class AudioFileObject {
 
   virtual bool IsDataFormatSupported(const AudioStreamBasicDescription& format) = 0;
   /// Reads the headers: sets the data format, offset and counts.
-  virtual void OpenFromDataSource() = 0;
+  virtual void OpenFromDataSource() { Throw(kFileError_UnsupportedOperation); }
   /// Writes the headers of a new file, whose data format is set.
-  virtual void InitializeDataSource(const AudioStreamBasicDescription& format, UInt32 flags) = 0;
+  virtual void InitializeDataSource(const AudioStreamBasicDescription& /*format*/, UInt32 /*flags*/) {
+    Throw(kFileError_UnsupportedOperation);
+  }
   /// Writes the sizes into the headers and cuts the file behind the audio data.
   virtual void UpdateSize() {}
   /// Ends the file and lets go of the source.
