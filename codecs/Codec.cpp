@@ -209,7 +209,7 @@ const Codec::Property* Codec::FindProperty(UInt32 propertyID) const {
   return property == std::end(kProperties) || property->side == otherSide ? nullptr : property;
 }
 
-OSStatus Codec::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus Codec::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   const Property* property = FindProperty(propertyID);
   if (!property) return kCodecError_UnknownProperty;
   const auto size = static_cast<UInt32>(property->get(*this, {}).size());

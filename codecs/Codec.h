@@ -18,7 +18,7 @@ class Codec : public AudioComponentPlugInInterface {
   static std::unique_ptr<Codec> Create(const CodecRow& row, OSType type);
   virtual ~Codec() = default;
 
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable);
+  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable);
   OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* ioValue);
   OSStatus SetProperty(UInt32 propertyID, ByteSpan value);
 

@@ -34,7 +34,7 @@ OSStatus Close(Interface* self) {
   return kNoError;
 }
 
-OSStatus GetPropertyInfo(Interface* self, UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus GetPropertyInfo(Interface* self, UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   return Call(self, [&](Codec& codec) { return codec.GetPropertyInfo(propertyID, outSize, outWritable); });
 }
 

@@ -5,7 +5,8 @@
 
 SONORIX_BEGIN
 
-/* Entries keep the order in which their keys came. Callbacks as for arrays. */
+/* Entries keep the order in which their keys came. Callbacks as for arrays: with those for objects every key is an
+   object, also the one to look for. C text becomes one with QLStringCreateWithUTF8. */
 SONORIX_EXPORT QLDictionaryRef QLDictionaryCreate(const void* const* keys, const void* const* values, size_t count,
                                                   const QLCallbacks* keyCallbacks, const QLCallbacks* valueCallbacks);
 SONORIX_EXPORT QLDictionaryRef QLDictionaryCreateMutable(const QLCallbacks* keyCallbacks,

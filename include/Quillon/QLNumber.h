@@ -14,14 +14,14 @@ typedef enum QLNumberType {
   kQLNumber_Float64 = 6
 } QLNumberType;
 
-SONORIX_EXPORT QLTypeRef QLNumberCreate(QLNumberType type, const void* value);
-SONORIX_EXPORT QLNumberType QLNumberGetType(QLTypeRef number);
+SONORIX_EXPORT QLNumberRef QLNumberCreate(QLNumberType type, const void* value);
+SONORIX_EXPORT QLNumberType QLNumberGetType(QLNumberRef number);
 /* The value as any type: floats are cut toward zero and held in range, wide integers keep their low bits. */
-SONORIX_EXPORT bool QLNumberGetValue(QLTypeRef number, QLNumberType type, void* outValue);
+SONORIX_EXPORT bool QLNumberGetValue(QLNumberRef number, QLNumberType type, void* outValue);
 
 /* One of the two shared booleans: no need to release it. */
-SONORIX_EXPORT QLTypeRef QLBooleanGet(bool value);
-SONORIX_EXPORT bool QLBooleanGetValue(QLTypeRef boolean);
+SONORIX_EXPORT QLBooleanRef QLBooleanGet(bool value);
+SONORIX_EXPORT bool QLBooleanGetValue(QLBooleanRef boolean);
 
 SONORIX_END
 

@@ -20,8 +20,8 @@ typedef struct QLCalendarDate {
 /* In the zone that the system had when it was first asked. */
 SONORIX_EXPORT QLCalendarDate QLAbsoluteTimeGetCalendarDate(Float64 time);
 
-SONORIX_EXPORT QLTypeRef QLDateCreate(Float64 time);
-SONORIX_EXPORT Float64 QLDateGetAbsoluteTime(QLTypeRef date);
+SONORIX_EXPORT QLDateRef QLDateCreate(Float64 time);
+SONORIX_EXPORT Float64 QLDateGetAbsoluteTime(QLDateRef date);
 
 /* Writes one line to standard error. Levels go from 0 (most important) to 5. */
 SONORIX_EXPORT void QLLog(SInt32 level, const char* format, ...);

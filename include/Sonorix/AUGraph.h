@@ -77,7 +77,7 @@ SONORIX_EXPORT OSStatus AUGraphGetNodeInteractions(AUGraph graph, AUNode node, U
 
 /* Has the waiting changes made, and returns the status of those made since the last call. With outIsUpdated it tells
    whether all are made; without it the call waits until they are. */
-SONORIX_EXPORT OSStatus AUGraphUpdate(AUGraph graph, Boolean* outIsUpdated);
+SONORIX_EXPORT OSStatus AUGraphUpdate(AUGraph graph, UInt8* outIsUpdated);
 
 /* Makes the units. */
 SONORIX_EXPORT OSStatus AUGraphOpen(AUGraph graph);
@@ -89,9 +89,9 @@ SONORIX_EXPORT OSStatus AUGraphUninitialize(AUGraph graph);
 SONORIX_EXPORT OSStatus AUGraphStart(AUGraph graph);
 SONORIX_EXPORT OSStatus AUGraphStop(AUGraph graph);
 
-SONORIX_EXPORT OSStatus AUGraphIsOpen(AUGraph graph, Boolean* outIsOpen);
-SONORIX_EXPORT OSStatus AUGraphIsInitialized(AUGraph graph, Boolean* outIsInitialized);
-SONORIX_EXPORT OSStatus AUGraphIsRunning(AUGraph graph, Boolean* outIsRunning);
+SONORIX_EXPORT OSStatus AUGraphIsOpen(AUGraph graph, UInt8* outIsOpen);
+SONORIX_EXPORT OSStatus AUGraphIsInitialized(AUGraph graph, UInt8* outIsInitialized);
+SONORIX_EXPORT OSStatus AUGraphIsRunning(AUGraph graph, UInt8* outIsRunning);
 
 /* Time taken by time available. The maximum is that since the last call. */
 SONORIX_EXPORT OSStatus AUGraphGetCPULoad(AUGraph graph, Float32* outAverageLoad);

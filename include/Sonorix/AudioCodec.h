@@ -104,7 +104,7 @@ SONORIX_BEGIN
 
 /* outSize and outWritable may be null. */
 SONORIX_EXPORT OSStatus AudioCodecGetPropertyInfo(AudioCodec codec, UInt32 propertyID, UInt32* outSize,
-                                                  Boolean* outWritable);
+                                                  UInt8* outWritable);
 SONORIX_EXPORT OSStatus AudioCodecGetProperty(AudioCodec codec, UInt32 propertyID, UInt32* ioSize, void* outData);
 SONORIX_EXPORT OSStatus AudioCodecSetProperty(AudioCodec codec, UInt32 propertyID, UInt32 size, const void* data);
 

@@ -64,7 +64,7 @@ SONORIX_EXPORT OSStatus AudioComponentInstanceNew(AudioComponent component, Audi
 SONORIX_EXPORT OSStatus AudioComponentInstanceDispose(AudioComponentInstance instance);
 SONORIX_EXPORT AudioComponent AudioComponentInstanceGetComponent(AudioComponentInstance instance);
 /* Whether the instance's plug-in has a method for a selector. */
-SONORIX_EXPORT Boolean AudioComponentInstanceCanDo(AudioComponentInstance instance, SInt16 selector);
+SONORIX_EXPORT UInt8 AudioComponentInstanceCanDo(AudioComponentInstance instance, SInt16 selector);
 
 SONORIX_END
 

@@ -95,7 +95,7 @@ SONORIX_EXPORT OSStatus AudioConverterReset(AudioConverterRef converter);
 
 /* outSize and outWritable may be null. */
 SONORIX_EXPORT OSStatus AudioConverterGetPropertyInfo(AudioConverterRef converter, UInt32 propertyID, UInt32* outSize,
-                                                      Boolean* outWritable);
+                                                      UInt8* outWritable);
 SONORIX_EXPORT OSStatus AudioConverterGetProperty(AudioConverterRef converter, UInt32 propertyID, UInt32* ioSize,
                                                   void* outValue);
 SONORIX_EXPORT OSStatus AudioConverterSetProperty(AudioConverterRef converter, UInt32 propertyID, UInt32 size,

@@ -214,20 +214,20 @@ SONORIX_EXPORT OSStatus AudioFileOptimize(AudioFileID file);
 /* Positions count from the start of the audio data. Counts are what to move before and what was moved after the
    call. A caller that will not need the data again soon turns useCache off. */
 
-SONORIX_EXPORT OSStatus AudioFileReadBytes(AudioFileID file, Boolean useCache, SInt64 startByte, UInt32* ioNumberBytes,
+SONORIX_EXPORT OSStatus AudioFileReadBytes(AudioFileID file, UInt8 useCache, SInt64 startByte, UInt32* ioNumberBytes,
                                            void* outBuffer);
-SONORIX_EXPORT OSStatus AudioFileWriteBytes(AudioFileID file, Boolean useCache, SInt64 startByte, UInt32* ioNumberBytes,
+SONORIX_EXPORT OSStatus AudioFileWriteBytes(AudioFileID file, UInt8 useCache, SInt64 startByte, UInt32* ioNumberBytes,
                                             const void* buffer);
 /* The buffer holds ioNumberPackets of the largest packets. Fewer packets than asked for: the data ends there. */
-SONORIX_EXPORT OSStatus AudioFileReadPackets(AudioFileID file, Boolean useCache, UInt32* outNumberBytes,
+SONORIX_EXPORT OSStatus AudioFileReadPackets(AudioFileID file, UInt8 useCache, UInt32* outNumberBytes,
                                              AudioStreamPacketDescription* outPacketDescriptions, SInt64 startPacket,
                                              UInt32* ioNumberPackets, void* outBuffer);
 /* The buffer holds ioNumberBytes; as many whole packets are read as fit. */
-SONORIX_EXPORT OSStatus AudioFileReadPacketData(AudioFileID file, Boolean useCache, UInt32* ioNumberBytes,
+SONORIX_EXPORT OSStatus AudioFileReadPacketData(AudioFileID file, UInt8 useCache, UInt32* ioNumberBytes,
                                                 AudioStreamPacketDescription* outPacketDescriptions, SInt64 startPacket,
                                                 UInt32* ioNumberPackets, void* outBuffer);
 /* After a failure ioNumberPackets tells how many packets are in the file nevertheless. */
-SONORIX_EXPORT OSStatus AudioFileWritePackets(AudioFileID file, Boolean useCache, UInt32 numberBytes,
+SONORIX_EXPORT OSStatus AudioFileWritePackets(AudioFileID file, UInt8 useCache, UInt32 numberBytes,
                                               const AudioStreamPacketDescription* packetDescriptions,
                                               SInt64 startPacket, UInt32* ioNumberPackets, const void* buffer);
 

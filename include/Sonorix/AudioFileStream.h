@@ -57,7 +57,7 @@ SONORIX_EXPORT OSStatus AudioFileStreamParseBytes(AudioFileStreamID stream, UInt
 SONORIX_EXPORT OSStatus AudioFileStreamSeek(AudioFileStreamID stream, SInt64 packetOffset, SInt64* outDataByteOffset,
                                             UInt32* ioFlags);
 SONORIX_EXPORT OSStatus AudioFileStreamGetPropertyInfo(AudioFileStreamID stream, UInt32 propertyID, UInt32* outSize,
-                                                       Boolean* outWritable);
+                                                       UInt8* outWritable);
 SONORIX_EXPORT OSStatus AudioFileStreamGetProperty(AudioFileStreamID stream, UInt32 propertyID, UInt32* ioSize,
                                                    void* outData);
 SONORIX_EXPORT OSStatus AudioFileStreamSetProperty(AudioFileStreamID stream, UInt32 propertyID, UInt32 size,

@@ -48,7 +48,7 @@ SONORIX_BEGIN
 
 SONORIX_EXPORT OSStatus ExtAudioFileOpenURL(QLURLRef url, ExtAudioFileRef* outFile);
 /* The audio file stays the caller's and must outlive the extended one. */
-SONORIX_EXPORT OSStatus ExtAudioFileWrapAudioFileID(AudioFileID file, Boolean forWriting, ExtAudioFileRef* outFile);
+SONORIX_EXPORT OSStatus ExtAudioFileWrapAudioFileID(AudioFileID file, UInt8 forWriting, ExtAudioFileRef* outFile);
 /* Of a compressed format the ID, the sample rate and the number of channels are enough. The channel layout may be null.
    The flags are those of AudioFileCreateWithURL. */
 SONORIX_EXPORT OSStatus ExtAudioFileCreateWithURL(QLURLRef url, OSType fileType,
@@ -68,7 +68,7 @@ SONORIX_EXPORT OSStatus ExtAudioFileSeek(ExtAudioFileRef file, SInt64 frame);
 SONORIX_EXPORT OSStatus ExtAudioFileTell(ExtAudioFileRef file, SInt64* outFrame);
 
 SONORIX_EXPORT OSStatus ExtAudioFileGetPropertyInfo(ExtAudioFileRef file, UInt32 propertyID, UInt32* outSize,
-                                                    Boolean* outWritable);
+                                                    UInt8* outWritable);
 SONORIX_EXPORT OSStatus ExtAudioFileGetProperty(ExtAudioFileRef file, UInt32 propertyID, UInt32* ioSize,
                                                 void* outValue);
 SONORIX_EXPORT OSStatus ExtAudioFileSetProperty(ExtAudioFileRef file, UInt32 propertyID, UInt32 size,

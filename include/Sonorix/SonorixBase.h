@@ -27,7 +27,6 @@ typedef uint64_t UInt64;
 typedef int64_t SInt64;
 typedef float Float32;
 typedef double Float64;
-typedef unsigned char Boolean;
 
 /* 0 is success. Each family has its errors beside its functions; most are four-character codes. */
 typedef SInt32 OSStatus;
@@ -58,6 +57,7 @@ enum {
   kFormatID_MP2 = 0x2E6D7032,       /* '.mp2' */
   kFormatID_MP3 = 0x2E6D7033,       /* '.mp3' */
   kFormatID_AC3 = 0x61632D33,       /* 'ac-3' */
+  kFormatID_CodedAC3 = 0x63616333,  /* 'cac3': AC-3 in bursts, as a digital output takes it */
   kFormatID_AMR = 0x73616D72,       /* 'samr' */
   kFormatID_IMA4 = 0x696D6134,      /* 'ima4' */
   kFormatID_ALaw = 0x616C6177,      /* 'alaw' */
@@ -257,15 +257,18 @@ typedef struct AudioFilePacketTableInfo {
   SInt32 remainderFrames;
 } AudioFilePacketTableInfo;
 
-/* References of the object runtime (see Quillon/Quillon.h). */
+/* References of the object runtime (see Quillon/Quillon.h). The first two take any object. */
 typedef const void* QLTypeRef;
-typedef const void* QLStringRef;
-typedef const void* QLDataRef;
-typedef const void* QLArrayRef;
-typedef const void* QLDictionaryRef;
 typedef const void* QLPropertyListRef;
-typedef const void* QLURLRef;
-typedef const void* QLBundleRef;
-typedef const void* QLRunLoopRef;
+typedef const struct OpaqueQLString* QLStringRef;
+typedef const struct OpaqueQLNumber* QLNumberRef;
+typedef const struct OpaqueQLBoolean* QLBooleanRef;
+typedef const struct OpaqueQLData* QLDataRef;
+typedef const struct OpaqueQLArray* QLArrayRef;
+typedef const struct OpaqueQLDictionary* QLDictionaryRef;
+typedef const struct OpaqueQLDate* QLDateRef;
+typedef const struct OpaqueQLURL* QLURLRef;
+typedef const struct OpaqueQLBundle* QLBundleRef;
+typedef const struct OpaqueQLRunLoop* QLRunLoopRef;
 
 #endif

@@ -13,6 +13,7 @@ namespace {
 class RunLoopObject final : public QLObject {
  public:
   static constexpr QLTypeID kType = kQLType_RunLoop;
+  using Reference = QLRunLoopRef;
   explicit RunLoopObject(std::shared_ptr<RunLoop> loop) : QLObject(kType), loop(std::move(loop)) {}
   std::u16string Describe() const override { return u"<run loop>"; }
 
@@ -20,7 +21,7 @@ class RunLoopObject final : public QLObject {
 };
 
 struct MainReference {
-  const QLRef object = QLRef::Adopt(new RunLoopObject(RunLoop::Main()));
+  const QLRef object = QLRef::Adopt(QLNew<RunLoopObject>(RunLoop::Main()));
 };
 
 }  // namespace
@@ -37,7 +38,7 @@ QLRunLoopRef QLRunLoopGetMain(void) {
 QLRunLoopRef QLRunLoopGetCurrent(void) {
   if (gettid() == getpid()) return QLRunLoopGetMain();
   return QLCall([]() -> QLRunLoopRef {
-    static thread_local const QLRef object = QLRef::Adopt(new RunLoopObject(RunLoop::Current()));
+    static thread_local const QLRef object = QLRef::Adopt(QLNew<RunLoopObject>(RunLoop::Current()));
     return object;
   });
 }

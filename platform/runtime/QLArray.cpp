@@ -7,14 +7,14 @@ QLArrayRef QLArrayCreate(const void* const* values, size_t count, const QLCallba
   if (!values && count != 0) return nullptr;
   return QLCall([&] {
     auto* array = new QLArrayObject(callbacks, false);
-    QLRef owner = QLRef::Adopt(static_cast<const QLObject*>(array));
+    QLRef owner = QLRef::Adopt(QLReferenceTo(array));
     for (size_t i = 0; i < count; ++i) array->Append(values[i]);
-    return owner.Release();
+    return owner.Release<QLArrayRef>();
   });
 }
 
 QLArrayRef QLArrayCreateMutable(const QLCallbacks* callbacks) {
-  return QLCall([&]() -> QLArrayRef { return static_cast<const QLObject*>(new QLArrayObject(callbacks, true)); });
+  return QLCall([&] { return QLNew<QLArrayObject>(callbacks, true); });
 }
 
 bool QLArrayAppendValue(QLArrayRef array, const void* value) {

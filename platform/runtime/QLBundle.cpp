@@ -13,21 +13,12 @@
 #include "platform/runtime/LinkTimeVersion.h"
 #include "platform/runtime/QLObject.h"
 #include "platform/runtime/QLPropertyListFile.h"
+#include "platform/runtime/QLRef.h"
 #include "platform/threads/PerProcess.h"
 
 namespace {
 
 std::atomic<SInt32> sLinkTimeVersion = 360 << 16;
-
-/// Where all bundles lie: beside the library, unless the environment names another place.
-std::string DataFolder() {
-  if (const char* folder = secure_getenv("SONORIX_DATA_DIR"); folder && *folder) return folder;
-  Dl_info library;
-  if (!dladdr(&sLinkTimeVersion, &library) || !library.dli_fname) return {};
-  const std::string path = library.dli_fname;
-  const size_t slash = path.rfind('/');
-  return (slash == std::string::npos ? "." : path.substr(0, slash)) + "/sonorix";
-}
 
 bool Exists(const std::string& path, mode_t kind) {
   struct stat status;
@@ -37,6 +28,7 @@ bool Exists(const std::string& path, mode_t kind) {
 class BundleObject final : public QLObject {
  public:
   static constexpr QLTypeID kType = kQLType_Bundle;
+  using Reference = QLBundleRef;
   explicit BundleObject(std::string path) : QLObject(kType), path(std::move(path)) {}
   std::u16string Describe() const override { return QLWiden("<bundle " + path + ">"); }
 
@@ -78,6 +70,15 @@ struct Bundles {
 
 }  // namespace
 
+std::string QLDataFolder() {
+  if (const char* folder = secure_getenv("SONORIX_DATA_DIR"); folder && *folder) return folder;
+  Dl_info library;
+  if (!dladdr(&sLinkTimeVersion, &library) || !library.dli_fname) return {};
+  const std::string path = library.dli_fname;
+  const size_t slash = path.rfind('/');
+  return (slash == std::string::npos ? "." : path.substr(0, slash)) + "/sonorix";
+}
+
 void SetVersionOfLinkTimeLibrary(SInt32 version) { sLinkTimeVersion = version; }
 
 SInt32 QLVersionOfLinkTimeLibrary(const char* name) {
@@ -91,9 +92,9 @@ QLBundleRef QLBundleGetBundleWithIdentifier(QLStringRef identifier) {
     auto& bundles = PerProcess<Bundles>();
     const std::lock_guard lock(bundles.mutex);
     if (const auto found = bundles.byIdentifier.find(name); found != bundles.byIdentifier.end()) return found->second;
-    const std::string path = DataFolder() + "/" + name;
+    const std::string path = QLDataFolder() + "/" + name;
     if (!Exists(path, S_IFDIR)) return nullptr;
-    return bundles.byIdentifier.emplace(name, QLRef::Adopt(new BundleObject(path))).first->second;
+    return bundles.byIdentifier.emplace(name, QLRef::Adopt(QLNew<BundleObject>(path))).first->second;
   });
 }
 
@@ -107,10 +108,10 @@ QLURLRef QLBundleCopyURL(QLBundleRef bundle) {
 QLStringRef QLBundleCopyLocalizedString(QLBundleRef bundle, QLStringRef key, QLStringRef value, QLStringRef table) {
   return QLCall([&]() -> QLStringRef {
     if (const auto* object = QLCast<BundleObject>(bundle)) {
-      const QLTypeRef entry = QLDictionaryGetValue(object->Table(QLUTF8(table)), key);
-      if (QLGetTypeID(entry) == kQLType_String) return QLRetain(entry);
+      const auto entry = QLAs<QLStringRef>(QLDictionaryGetValue(object->Table(QLUTF8(table)), key));
+      if (entry) return QLRetained(entry);
     }
-    return QLRetain(value ? value : key);
+    return QLRetained(value ? value : key);
   });
 }
 

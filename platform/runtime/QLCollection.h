@@ -34,6 +34,7 @@ class QLValueRules {
 class QLArrayObject final : public QLObject {
  public:
   static constexpr QLTypeID kType = kQLType_Array;
+  using Reference = QLArrayRef;
   QLArrayObject(const QLCallbacks* callbacks, bool isMutable)
       : QLObject(kType), mRules(callbacks), mMutable(isMutable) {}
   ~QLArrayObject() override;
@@ -58,6 +59,7 @@ class QLArrayObject final : public QLObject {
 class QLDictionaryObject final : public QLObject {
  public:
   static constexpr QLTypeID kType = kQLType_Dictionary;
+  using Reference = QLDictionaryRef;
   struct Entry {
     const void* key;
     const void* value;

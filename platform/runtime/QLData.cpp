@@ -11,6 +11,7 @@ namespace {
 class DataObject final : public QLObject {
  public:
   static constexpr QLTypeID kType = kQLType_Data;
+  using Reference = QLDataRef;
   DataObject(const UInt8* bytes, size_t length) : QLObject(kType), mShown(bytes), mLength(length) {}
   DataObject(std::vector<UInt8> bytes, bool isMutable)
       : QLObject(kType), owned(std::move(bytes)), mMutable(isMutable) {}
@@ -36,7 +37,7 @@ class DataObject final : public QLObject {
 
 }  // namespace
 
-QLDataRef QLNewData(std::vector<UInt8> bytes) { return new DataObject(std::move(bytes), false); }
+QLDataRef QLNewData(std::vector<UInt8> bytes) { return QLNew<DataObject>(std::move(bytes), false); }
 
 QLDataRef QLDataCreate(const void* bytes, size_t length) {
   if (!bytes && length != 0) return nullptr;
@@ -46,11 +47,11 @@ QLDataRef QLDataCreate(const void* bytes, size_t length) {
 
 QLDataRef QLDataCreateWithBytesNoCopy(const void* bytes, size_t length) {
   if (!bytes) return length == 0 ? QLDataCreate(nullptr, 0) : nullptr;
-  return QLCall([&]() -> QLDataRef { return new DataObject(static_cast<const UInt8*>(bytes), length); });
+  return QLCall([&] { return QLNew<DataObject>(static_cast<const UInt8*>(bytes), length); });
 }
 
 QLDataRef QLDataCreateMutable(void) {
-  return QLCall([]() -> QLDataRef { return new DataObject(std::vector<UInt8>(), true); });
+  return QLCall([] { return QLNew<DataObject>(std::vector<UInt8>(), true); });
 }
 
 const UInt8* QLDataGetBytePtr(QLDataRef data) {

@@ -8,22 +8,20 @@ QLDictionaryRef QLDictionaryCreate(const void* const* keys, const void* const* v
   if ((!keys || !values) && count != 0) return nullptr;
   return QLCall([&] {
     auto* dictionary = new QLDictionaryObject(keyCallbacks, valueCallbacks, false);
-    QLRef owner = QLRef::Adopt(static_cast<const QLObject*>(dictionary));
+    QLRef owner = QLRef::Adopt(QLReferenceTo(dictionary));
     for (size_t i = 0; i < count; ++i) dictionary->Set(keys[i], values[i]);
-    return owner.Release();
+    return owner.Release<QLDictionaryRef>();
   });
 }
 
 QLDictionaryRef QLDictionaryCreateMutable(const QLCallbacks* keyCallbacks, const QLCallbacks* valueCallbacks) {
-  return QLCall([&]() -> QLDictionaryRef {
-    return static_cast<const QLObject*>(new QLDictionaryObject(keyCallbacks, valueCallbacks, true));
-  });
+  return QLCall([&] { return QLNew<QLDictionaryObject>(keyCallbacks, valueCallbacks, true); });
 }
 
 QLDictionaryRef QLDictionaryCreateMutableCopy(QLDictionaryRef dictionary) {
   const auto* object = QLCast<QLDictionaryObject>(dictionary);
   if (!object) return nullptr;
-  return QLCall([&]() -> QLDictionaryRef { return static_cast<const QLObject*>(object->MutableCopy()); });
+  return QLCall([&] { return QLReferenceTo(object->MutableCopy()); });
 }
 
 bool QLDictionarySetValue(QLDictionaryRef dictionary, const void* key, const void* value) {

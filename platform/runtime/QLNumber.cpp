@@ -12,6 +12,7 @@ namespace {
 class NumberObject final : public QLObject {
  public:
   static constexpr QLTypeID kType = kQLType_Number;
+  using Reference = QLNumberRef;
   NumberObject(QLNumberType type, SInt64 integer, Float64 real)
       : QLObject(kType), type(type), integer(integer), real(real) {}
 
@@ -43,6 +44,7 @@ class NumberObject final : public QLObject {
 class BooleanObject final : public QLObject {
  public:
   static constexpr QLTypeID kType = kQLType_Boolean;
+  using Reference = QLBooleanRef;
   explicit BooleanObject(bool value) : QLObject(kType), value(value) {}
   UInt32 Hash() const override { return QLHashBytes(&value, sizeof value); }
   std::u16string Describe() const override { return value ? u"true" : u"false"; }
@@ -64,33 +66,33 @@ void Store(void* bytes, Value value) {
 
 }  // namespace
 
-QLTypeRef QLNumberCreate(QLNumberType type, const void* value) {
+QLNumberRef QLNumberCreate(QLNumberType type, const void* value) {
   if (!value) return nullptr;
-  return QLCall([&]() -> QLTypeRef {
+  return QLCall([&]() -> QLNumberRef {
     switch (type) {
       case kQLNumber_SInt8:
-        return new NumberObject(type, Load<SInt8>(value), 0);
+        return QLNew<NumberObject>(type, Load<SInt8>(value), 0);
       case kQLNumber_SInt16:
-        return new NumberObject(type, Load<SInt16>(value), 0);
+        return QLNew<NumberObject>(type, Load<SInt16>(value), 0);
       case kQLNumber_SInt32:
-        return new NumberObject(type, Load<SInt32>(value), 0);
+        return QLNew<NumberObject>(type, Load<SInt32>(value), 0);
       case kQLNumber_SInt64:
-        return new NumberObject(type, Load<SInt64>(value), 0);
+        return QLNew<NumberObject>(type, Load<SInt64>(value), 0);
       case kQLNumber_Float32:
-        return new NumberObject(type, 0, Load<Float32>(value));
+        return QLNew<NumberObject>(type, 0, Load<Float32>(value));
       case kQLNumber_Float64:
-        return new NumberObject(type, 0, Load<Float64>(value));
+        return QLNew<NumberObject>(type, 0, Load<Float64>(value));
     }
     return nullptr;
   });
 }
 
-QLNumberType QLNumberGetType(QLTypeRef number) {
+QLNumberType QLNumberGetType(QLNumberRef number) {
   const auto* object = QLCast<NumberObject>(number);
   return object ? object->type : QLNumberType{};
 }
 
-bool QLNumberGetValue(QLTypeRef number, QLNumberType type, void* outValue) {
+bool QLNumberGetValue(QLNumberRef number, QLNumberType type, void* outValue) {
   const auto* object = QLCast<NumberObject>(number);
   if (!object || !outValue) return false;
   // A float that becomes a narrow integer is held in that integer's range.
@@ -115,12 +117,12 @@ bool QLNumberGetValue(QLTypeRef number, QLNumberType type, void* outValue) {
   return false;
 }
 
-QLTypeRef QLBooleanGet(bool value) {
-  static const BooleanObject* const sObjects[] = {new BooleanObject(false), new BooleanObject(true)};
+QLBooleanRef QLBooleanGet(bool value) {
+  static const QLBooleanRef sObjects[] = {QLNew<BooleanObject>(false), QLNew<BooleanObject>(true)};
   return sObjects[value];
 }
 
-bool QLBooleanGetValue(QLTypeRef boolean) {
+bool QLBooleanGetValue(QLBooleanRef boolean) {
   const auto* object = QLCast<BooleanObject>(boolean);
   return object && object->value;
 }

@@ -33,6 +33,17 @@ class QLObject {
   const QLTypeID mType;
 };
 
+/// What applications hold of an object. It carries the one reference that the object is made with.
+template <class Object>
+typename Object::Reference QLReferenceTo(const Object* object) {
+  return static_cast<typename Object::Reference>(static_cast<QLTypeRef>(static_cast<const QLObject*>(object)));
+}
+
+template <class Object, class... Arguments>
+typename Object::Reference QLNew(Arguments&&... arguments) {
+  return QLReferenceTo(new Object(std::forward<Arguments>(arguments)...));
+}
+
 /// The object behind a reference when it is of the wanted class, else null.
 template <class Object>
 const Object* QLCast(QLTypeRef reference) {
@@ -63,6 +74,7 @@ UInt32 QLHashBytes(const void* bytes, size_t size);
 class QLStringObject final : public QLObject {
  public:
   static constexpr QLTypeID kType = kQLType_String;
+  using Reference = QLStringRef;
   explicit QLStringObject(std::u16string text, bool isMutable = false)
       : QLObject(kType), text(std::move(text)), mMutable(isMutable) {}
 
@@ -80,6 +92,6 @@ class QLStringObject final : public QLObject {
 /// Text that consists of ASCII characters.
 std::u16string QLWiden(std::string_view ascii);
 /// UTF-8 text of a string object; empty for another object. Unpaired surrogates become question marks.
-std::string QLUTF8(QLTypeRef string);
+std::string QLUTF8(QLStringRef string);
 QLStringRef QLNewString(std::u16string text);
 QLDataRef QLNewData(std::vector<UInt8> bytes);

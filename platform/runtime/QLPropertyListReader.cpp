@@ -147,10 +147,10 @@ class Reader {
     mText.clear();
     if (name == "dict") {
       open.dictionary = new QLDictionaryObject(&kQLObjectCallbacks, &kQLObjectCallbacks, false);
-      open.collection = QLRef::Adopt(static_cast<const QLObject*>(open.dictionary));
+      open.collection = QLRef::Adopt(QLReferenceTo(open.dictionary));
     } else if (name == "array") {
       open.array = new QLArrayObject(&kQLObjectCallbacks, false);
-      open.collection = QLRef::Adopt(static_cast<const QLObject*>(open.array));
+      open.collection = QLRef::Adopt(QLReferenceTo(open.array));
     } else if (!open.leaf) {
       return Fail();
     }

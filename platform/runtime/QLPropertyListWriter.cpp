@@ -8,6 +8,7 @@
 #include "Quillon/QLTime.h"
 #include "platform/runtime/QLBase64.h"
 #include "platform/runtime/QLCollection.h"
+#include "platform/runtime/QLRef.h"
 #include "platform/runtime/QLTextEncoding.h"
 
 namespace {
@@ -71,14 +72,16 @@ class Writer {
       case kQLType_String:
         return Element("string", EscapeText(QLCast<QLStringObject>(object)->text));
       case kQLType_Boolean:
-        mText += QLBooleanGetValue(object) ? "<true/>\n" : "<false/>\n";
+        mText += QLBooleanGetValue(QLAs<QLBooleanRef>(object)) ? "<true/>\n" : "<false/>\n";
         return;
-      case kQLType_Data:
-        return Element("data", QLEncodeBase64(QLDataGetBytePtr(object), QLDataGetLength(object)));
+      case kQLType_Data: {
+        const auto data = QLAs<QLDataRef>(object);
+        return Element("data", QLEncodeBase64(QLDataGetBytePtr(data), QLDataGetLength(data)));
+      }
       case kQLType_Date:
-        return Date(QLDateGetAbsoluteTime(object));
+        return Date(QLDateGetAbsoluteTime(QLAs<QLDateRef>(object)));
       case kQLType_Number:
-        return Number(object);
+        return Number(QLAs<QLNumberRef>(object));
       case kQLType_Array:
         mText += "<array>\n";
         for (const void* value : QLCast<QLArrayObject>(object)->Values()) Object(value, level + 1);
@@ -91,7 +94,7 @@ class Writer {
     }
   }
 
-  void Number(QLTypeRef number) {
+  void Number(QLNumberRef number) {
     if (QLNumberGetType(number) >= kQLNumber_Float32) {
       Float64 value;
       QLNumberGetValue(number, kQLNumber_Float64, &value);

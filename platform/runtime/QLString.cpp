@@ -119,9 +119,9 @@ class Conversion {
 
 std::u16string QLWiden(std::string_view ascii) { return {ascii.begin(), ascii.end()}; }
 
-QLStringRef QLNewString(std::u16string text) { return new QLStringObject(std::move(text)); }
+QLStringRef QLNewString(std::u16string text) { return QLNew<QLStringObject>(std::move(text)); }
 
-std::string QLUTF8(QLTypeRef string) {
+std::string QLUTF8(QLStringRef string) {
   std::string result;
   size_t size = 0;
   QLStringGetBytes(string, kQLEncoding_UTF8, '?', nullptr, 0, &size);
@@ -223,7 +223,7 @@ QLStringRef QLStringCreateWithDecimal(Float64 number) {
 QLStringRef QLStringCreateMutable(QLStringRef string) {
   const auto* object = QLCast<QLStringObject>(string);
   if (string && !object) return nullptr;
-  return QLCall([&]() -> QLStringRef { return new QLStringObject(object ? object->text : std::u16string(), true); });
+  return QLCall([&] { return QLNew<QLStringObject>(object ? object->text : std::u16string(), true); });
 }
 
 bool QLStringAppend(QLStringRef string, QLStringRef more) {

@@ -16,6 +16,7 @@ namespace {
 class DateObject final : public QLObject {
  public:
   static constexpr QLTypeID kType = kQLType_Date;
+  using Reference = QLDateRef;
   explicit DateObject(Float64 time) : QLObject(kType), time(time) {}
   bool Equals(const QLObject& other) const override { return time == static_cast<const DateObject&>(other).time; }
   UInt32 Hash() const override { return QLHashBytes(&time, sizeof time); }
@@ -44,11 +45,11 @@ QLCalendarDate QLAbsoluteTimeGetCalendarDate(Float64 time) {
           date.tm_hour,        date.tm_min,     date.tm_sec + std::clamp(time - whole, 0.0, 1.0)};
 }
 
-QLTypeRef QLDateCreate(Float64 time) {
-  return QLCall([&]() -> QLTypeRef { return new DateObject(time); });
+QLDateRef QLDateCreate(Float64 time) {
+  return QLCall([&] { return QLNew<DateObject>(time); });
 }
 
-Float64 QLDateGetAbsoluteTime(QLTypeRef date) {
+Float64 QLDateGetAbsoluteTime(QLDateRef date) {
   const auto* object = QLCast<DateObject>(date);
   return object ? object->time : 0;
 }

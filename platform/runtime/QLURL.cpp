@@ -130,6 +130,7 @@ std::string Resolve(const std::string& text, const std::string& base) {
 class URLObject final : public QLObject {
  public:
   static constexpr QLTypeID kType = kQLType_URL;
+  using Reference = QLURLRef;
   URLObject(const std::string& text, const std::string& base)
       : QLObject(kType), text(QLRef::Adopt(QLNewString(QLWiden(text)))), absolute(Resolve(text, base)) {}
 
@@ -201,7 +202,7 @@ QLURLRef QLURLCreateWithFilePath(const char* path, bool isDirectory) {
       std::free(folder);
     }
     if (isDirectory && whole.back() != '/') whole += '/';
-    return new URLObject("file://" + EscapePath(whole), {});
+    return QLNew<URLObject>("file://" + EscapePath(whole), std::string());
   });
 }
 
@@ -209,8 +210,9 @@ QLURLRef QLURLCreateWithString(QLStringRef text, QLURLRef base) {
   const auto* string = QLCast<QLStringObject>(text);
   const auto* from = QLCast<URLObject>(base);
   if (!string || string->text.empty() || (base && !from)) return nullptr;
-  return QLCall(
-      [&]() -> QLURLRef { return new URLObject(EscapeForeign(QLUTF8(text)), from ? from->absolute : std::string()); });
+  return QLCall([&]() -> QLURLRef {
+    return QLNew<URLObject>(EscapeForeign(QLUTF8(text)), from ? from->absolute : std::string());
+  });
 }
 
 QLURLRef QLURLCreateWithBytes(const void* bytes, size_t length, QLStringEncoding encoding, QLURLRef base) {
@@ -220,7 +222,7 @@ QLURLRef QLURLCreateWithBytes(const void* bytes, size_t length, QLStringEncoding
 
 QLStringRef QLURLGetString(QLURLRef url) {
   const auto* object = QLCast<URLObject>(url);
-  return object ? object->text.Get() : nullptr;
+  return object ? QLStringRef(object->text) : nullptr;
 }
 
 QLStringRef QLURLCopyAbsoluteString(QLURLRef url) { return QLCast<URLObject>(url) ? QLCopyDescription(url) : nullptr; }

@@ -85,8 +85,7 @@ OSStatus AudioConverterReset(AudioConverterRef ref) {
   return ConverterCall(ref, [](AudioConverter& converter) { return converter.Reset(); });
 }
 
-OSStatus AudioConverterGetPropertyInfo(AudioConverterRef ref, UInt32 propertyID, UInt32* outSize,
-                                       Boolean* outWritable) {
+OSStatus AudioConverterGetPropertyInfo(AudioConverterRef ref, UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   return ConverterCall(
       ref, [&](AudioConverter& converter) { return converter.GetPropertyInfo(propertyID, outSize, outWritable); });
 }

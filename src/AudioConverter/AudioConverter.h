@@ -36,7 +36,7 @@ class AudioConverter : public TOpaqueObject<AudioConverterRef, AudioConverter> {
 
   virtual OSStatus Reset() = 0;
 
-  virtual OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) = 0;
+  virtual OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) = 0;
   virtual OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) = 0;
   virtual OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value) = 0;
 

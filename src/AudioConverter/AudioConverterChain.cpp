@@ -181,7 +181,7 @@ QLArrayRef AudioConverterChain::CopyInstrumentationData() const {
       }
     }
   }
-  return QLRetain(data.Get());
+  return QLRetained(data.Get());
 }
 
 OSStatus AudioConverterChain::AcquireOrReleaseHardware(bool acquire) {

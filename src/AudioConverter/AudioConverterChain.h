@@ -21,7 +21,7 @@ class AudioConverterChain final : public AudioConverter {
 
   void PrintObject(FILE* file) override;
   OSStatus Reset() override;
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) override;
+  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override;
   OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
   OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value) override;
   void SetInputProc(AudioConverterInputProc inputProc, void* clientData) override;

@@ -40,7 +40,7 @@ void BufferedAudioConverter::PrintConverter(FILE* file, const char* indent) cons
   std::fprintf(file, "%s  Output: %s\n", indent, Destination().AsString(text, sizeof text));
 }
 
-OSStatus BufferedAudioConverter::GetPropertyInfo(UInt32, UInt32*, Boolean*) {
+OSStatus BufferedAudioConverter::GetPropertyInfo(UInt32, UInt32*, UInt8*) {
   return kConverterError_PropertyNotSupported;
 }
 OSStatus BufferedAudioConverter::GetProperty(UInt32, UInt32&, void*) { return kConverterError_PropertyNotSupported; }

@@ -30,7 +30,7 @@ class BufferedAudioConverter {
   virtual OSStatus Reset() { return kNoError; }
 
   /// A property that the step does not know answers 'prop', so that the chain asks elsewhere.
-  virtual OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable);
+  virtual OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable);
   virtual OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue);
   virtual OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value);
 

@@ -26,7 +26,7 @@ const PropertyRow<CBRConverter> CBRConverter::kProperties[] = {
     {kConverterProperty_MaximumOutputPacketSize, sizeof(UInt32), &CBRConverter::GetOutputPacketSize},
 };
 
-OSStatus CBRConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus CBRConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   const auto* row = FindProperty(kProperties, propertyID);
   return row ? row->Info(*this, outSize, outWritable)
              : BufferedAudioConverter::GetPropertyInfo(propertyID, outSize, outWritable);

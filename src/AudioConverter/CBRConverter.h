@@ -8,7 +8,7 @@ class CBRConverter : public BufferedAudioConverter {
  public:
   using BufferedAudioConverter::BufferedAudioConverter;
 
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) override;
+  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override;
   OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
 
  protected:

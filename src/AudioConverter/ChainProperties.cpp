@@ -489,7 +489,7 @@ OSStatus ChainProperties::SetInstrumentation(UInt32 size, const void* value) {
 
 }  // namespace
 
-OSStatus AudioConverterChain::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus AudioConverterChain::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   ChainProperties properties(*this);
   if (BufferedAudioConverter* step = properties.GetPropertyDelegate(propertyID)) {
     return step->GetPropertyInfo(propertyID, outSize, outWritable);

@@ -24,7 +24,7 @@ class CodecConverter final : public CodecStep {
   OSStatus PostBuild() override;
   OSStatus AcquireOrReleaseHardware(bool acquire) override;
 
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) override;
+  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override;
   OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
   OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value) override;
   bool CodecSupportsProperty(UInt32 propertyID) override;

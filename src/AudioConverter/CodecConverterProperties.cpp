@@ -55,7 +55,7 @@ bool CodecConverter::CodecSupportsProperty(UInt32 propertyID) {
   return mCodec && AudioCodecGetPropertyInfo(mCodec.get(), propertyID, nullptr, nullptr) == kNoError;
 }
 
-OSStatus CodecConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus CodecConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   return CatchStatus(kConverterError_Unspecified, kConverterError_Unspecified, [&]() -> OSStatus {
     if (const auto* row = FindProperty(kProperties, propertyID)) return row->Info(*this, outSize, outWritable);
     if (!CodecSupportsProperty(propertyID)) return kNotSupported;
@@ -93,7 +93,7 @@ OSStatus CodecConverter::GetOfCodec(UInt32& ioSize, void* outValue) {
 
 template <UInt32 kCodecProperty>
 OSStatus CodecConverter::DescribeOfCodec(UInt32& ioSize, bool& ioWritable) {
-  Boolean writable = false;
+  UInt8 writable = false;
   const OSStatus status = AudioCodecGetPropertyInfo(mCodec.get(), kCodecProperty, &ioSize, &writable);
   ioWritable = writable;
   return status == kCodecError_UnknownProperty ? OSStatus{kNotSupported} : status;
@@ -270,7 +270,7 @@ OSStatus CodecConverter::SetLayout(const End& end, const End& other, const Audio
     CheckUninitialize();
     return AudioCodecSetProperty(mCodec.get(), propertyID, size, &layout);
   };
-  Boolean isWritable = false;
+  UInt8 isWritable = false;
   OSStatus status = AudioCodecGetPropertyInfo(mCodec.get(), end.layoutProperty, nullptr, &isWritable);
   if (status == kNoError && isWritable) status = set(end.layoutProperty);
   if (status == kCodecError_BadData) return status;
@@ -319,7 +319,7 @@ OSStatus CodecConverter::GetInputLayout(HvAudioChannelLayout& outLayout) { retur
 OSStatus CodecConverter::GetOutputLayout(HvAudioChannelLayout& outLayout) { return GetLayout(OutputEnd(), outLayout); }
 
 bool CodecConverter::HasPropertySettings() {
-  Boolean isWritable = false;
+  UInt8 isWritable = false;
   return AudioCodecGetPropertyInfo(mCodec.get(), kCodecProperty_Settings, nullptr, &isWritable) == kNoError &&
          isWritable;
 }
@@ -330,7 +330,7 @@ OSStatus CodecConverter::GetPropertySettings(QLDictionaryRef& outSettings) {
   const auto ofCodec = QLRef::Adopt(Ask<QLDictionaryRef>(kCodecProperty_Settings));
   HvQLDictionary settings(QLDictionaryCreateMutableCopy(ofCodec), true, true);
   settings.AddCString("converter", ConverterName());
-  outSettings = QLRetain(settings.Get());
+  outSettings = QLRetained(settings.Get());
   return kNoError;
 }
 

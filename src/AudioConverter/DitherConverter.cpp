@@ -4,7 +4,7 @@
 #include <array>
 #include <numeric>
 
-#include "AudioConverter/BufferChannel.h"
+#include "kernels/BufferChannel.h"
 #include "platform/Saturate.h"
 #include "utility/TRandom.h"
 
@@ -113,7 +113,7 @@ const PropertyRow<DitherConverter> DitherConverter::kProperties[] = {
     {kConverterProperty_DitherBitDepth, sizeof(UInt32), &DitherConverter::GetBitDepth, &DitherConverter::SetBitDepth},
 };
 
-OSStatus DitherConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus DitherConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   const auto* row = FindProperty(kProperties, propertyID);
   return row ? row->Info(*this, outSize, outWritable) : CBRConverter::GetPropertyInfo(propertyID, outSize, outWritable);
 }

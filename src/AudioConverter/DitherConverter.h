@@ -13,7 +13,7 @@ class DitherConverter : public CBRConverter {
 
   const char* ConverterName() const override { return "UV22DitherConverter"; }
   void PrintConverter(FILE* file, const char* indent) const override;
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) override;
+  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override;
   OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
   OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value) override;
 

@@ -19,7 +19,7 @@ struct PropertyRow {
   /// Where the size or the access depends on the converter's state. Starts from the row's own answer.
   OSStatus (Class::*info)(UInt32& ioSize, bool& ioWritable) = nullptr;
 
-  OSStatus Info(Class& self, UInt32* outSize, Boolean* outWritable) const {
+  OSStatus Info(Class& self, UInt32* outSize, UInt8* outWritable) const {
     UInt32 valueSize = size;
     bool writable = set != nullptr;
     const OSStatus status = info ? (self.*info)(valueSize, writable) : kNoError;

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <numeric>
 
-#include "AudioConverter/BufferChannel.h"
 #include "format/FormatInformation.h"
+#include "kernels/BufferChannel.h"
 #include "kernels/PlainKernels.h"
 #include "utility/HvBufferList.h"
 
@@ -133,7 +133,7 @@ void Reinterleaver::ConvertBufferList(UInt32 frames, const AudioBufferList& inpu
   }
 }
 
-OSStatus Reinterleaver::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus Reinterleaver::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   if (propertyID != kConverterProperty_ChannelMap)
     return CBRConverter::GetPropertyInfo(propertyID, outSize, outWritable);
   if (outSize) *outSize = mChannelMap.size() * sizeof(SInt32);

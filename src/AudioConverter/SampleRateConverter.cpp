@@ -164,7 +164,7 @@ void SampleRateConverter::PrintConverter(FILE* file, const char* indent) const {
                static_cast<SInt32>(mQuality), "SRCWrapper", static_cast<const void*>(mResampler.get()));
 }
 
-OSStatus SampleRateConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus SampleRateConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   const auto* row = FindProperty(kProperties, propertyID);
   return row ? row->Info(*this, outSize, outWritable)
              : BufferedAudioConverter::GetPropertyInfo(propertyID, outSize, outWritable);
@@ -239,7 +239,7 @@ OSStatus SampleRateConverter::GetPropertySettings(QLDictionaryRef& outSettings) 
   settings.AddCString("converter", ConverterName());
   settings.AddSInt32("version", 0);
   settings.AddArray("parameters", parameters.Get());
-  outSettings = QLRetain(settings.Get());
+  outSettings = QLRetained(settings.Get());
   return kNoError;
 }
 

@@ -20,7 +20,7 @@ class SampleRateConverter : public BufferedAudioConverter {
   const char* ConverterName() const override { return "SampleRateConverter"; }
   void PrintConverter(FILE* file, const char* indent) const override;
   OSStatus Reset() override;
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, Boolean* outWritable) override;
+  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override;
   OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
   OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value) override;
   void GetChainBuildSettings(ChainBuildSettings& settings) override;

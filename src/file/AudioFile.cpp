@@ -169,8 +169,7 @@ OSStatus AudioFileOptimize(AudioFileID ref) {
   return LockedCall(ref, [](AudioFileObject& file) { file.DoOptimize(); });
 }
 
-OSStatus AudioFileReadBytes(AudioFileID ref, Boolean useCache, SInt64 startByte, UInt32* ioNumberBytes,
-                            void* outBuffer) {
+OSStatus AudioFileReadBytes(AudioFileID ref, UInt8 useCache, SInt64 startByte, UInt32* ioNumberBytes, void* outBuffer) {
   return LockedCall(ref, [&](AudioFileObject& file) {
     if (!ioNumberBytes) Throw(kParameterError);
     const UInt32 wanted = std::exchange(*ioNumberBytes, 0);
@@ -179,7 +178,7 @@ OSStatus AudioFileReadBytes(AudioFileID ref, Boolean useCache, SInt64 startByte,
   });
 }
 
-OSStatus AudioFileWriteBytes(AudioFileID ref, Boolean useCache, SInt64 startByte, UInt32* ioNumberBytes,
+OSStatus AudioFileWriteBytes(AudioFileID ref, UInt8 useCache, SInt64 startByte, UInt32* ioNumberBytes,
                              const void* buffer) {
   if (startByte < 0 || !ioNumberBytes || !buffer || *ioNumberBytes == 0) return kParameterError;
   return LockedCall(ref, [&](AudioFileObject& file) {
@@ -188,7 +187,7 @@ OSStatus AudioFileWriteBytes(AudioFileID ref, Boolean useCache, SInt64 startByte
   });
 }
 
-OSStatus AudioFileReadPackets(AudioFileID ref, Boolean useCache, UInt32* outNumberBytes,
+OSStatus AudioFileReadPackets(AudioFileID ref, UInt8 useCache, UInt32* outNumberBytes,
                               AudioStreamPacketDescription* outPacketDescriptions, SInt64 startPacket,
                               UInt32* ioNumberPackets, void* outBuffer) {
   if (!ioNumberPackets || *ioNumberPackets == 0 || startPacket < 0) return kParameterError;
@@ -199,7 +198,7 @@ OSStatus AudioFileReadPackets(AudioFileID ref, Boolean useCache, UInt32* outNumb
   });
 }
 
-OSStatus AudioFileReadPacketData(AudioFileID ref, Boolean useCache, UInt32* ioNumberBytes,
+OSStatus AudioFileReadPacketData(AudioFileID ref, UInt8 useCache, UInt32* ioNumberBytes,
                                  AudioStreamPacketDescription* outPacketDescriptions, SInt64 startPacket,
                                  UInt32* ioNumberPackets, void* outBuffer) {
   if (!ioNumberBytes || *ioNumberBytes == 0 || !ioNumberPackets || *ioNumberPackets == 0 || startPacket < 0) {
@@ -210,7 +209,7 @@ OSStatus AudioFileReadPacketData(AudioFileID ref, Boolean useCache, UInt32* ioNu
   });
 }
 
-OSStatus AudioFileWritePackets(AudioFileID ref, Boolean useCache, UInt32 numberBytes,
+OSStatus AudioFileWritePackets(AudioFileID ref, UInt8 useCache, UInt32 numberBytes,
                                const AudioStreamPacketDescription* packetDescriptions, SInt64 startPacket,
                                UInt32* ioNumberPackets, const void* buffer) {
   if (!ioNumberPackets) return kParameterError;

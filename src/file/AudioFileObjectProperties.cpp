@@ -120,7 +120,7 @@ void AudioFileObject::GetClearedRegionList(UInt32& ioSize, void* outList) {
 void AudioFileObject::GetLyricsString(UInt32& ioSize, void* outString) {
   if (ioSize < sizeof(QLStringRef)) Throw(kFileError_BadPropertySize);
   ioSize = sizeof(QLStringRef);
-  const QLStringRef lyrics = GetLyrics().Release();
+  const auto lyrics = GetLyrics().Release<QLStringRef>();
   std::memcpy(outString, &lyrics, sizeof lyrics);
 }
 

@@ -1,14 +1,12 @@
 #include "utility/HvQLCollections.h"
 
-#include <utility>
-
 namespace {
 
 QLRef NewNumber(SInt32 value) { return QLRef::Adopt(QLNumberCreate(kQLNumber_SInt32, &value)); }
 
 template <class Value>
 bool Read(QLTypeRef object, QLNumberType type, Value& value) {
-  return QLNumberGetValue(object, type, &value);
+  return QLNumberGetValue(QLAs<QLNumberRef>(object), type, &value);
 }
 
 }  // namespace
@@ -34,16 +32,6 @@ std::string HvQLString::GetText(QLStringRef string, QLStringEncoding encoding) {
   return text;
 }
 
-void HvQLWrapper::Clear() {
-  const QLTypeRef object = std::exchange(mObject, nullptr);
-  if (mRelease) QLRelease(object);
-}
-
-void HvQLWrapper::Show(QLTypeRef object) {
-  mObject = mRelease ? QLRetain(object) : object;
-  mMutable = false;
-}
-
 bool HvQLDictionary::AddQLType(const HvQLKey& key, QLTypeRef value) {
   return CanChange() && value && key && QLDictionarySetValue(Get(), key, value);
 }
@@ -63,13 +51,6 @@ bool HvQLDictionary::AddFloat32(const HvQLKey& key, Float32 value) {
   return AddQLType(key, QLRef::Adopt(QLNumberCreate(kQLNumber_Float32, &value)));
 }
 
-bool HvQLDictionary::GetObject(const HvQLKey& key, QLTypeID type, QLTypeRef& value) const {
-  const QLTypeRef found = QLDictionaryGetValue(Get(), key);
-  if (QLGetTypeID(found) != type) return false;
-  value = found;
-  return true;
-}
-
 bool HvQLDictionary::GetSInt32(const HvQLKey& key, SInt32& value) const {
   return Read(QLDictionaryGetValue(Get(), key), kQLNumber_SInt32, value);
 }
@@ -85,7 +66,7 @@ bool HvQLDictionary::GetFloat32(const HvQLKey& key, Float32& value) const {
 
 bool HvQLDictionary::GetBool(const HvQLKey& key, bool& value) const {
   const QLTypeRef found = QLDictionaryGetValue(Get(), key);
-  if (QLGetTypeID(found) == kQLType_Boolean) return value = QLBooleanGetValue(found), true;
+  if (const auto boolean = QLAs<QLBooleanRef>(found)) return value = QLBooleanGetValue(boolean), true;
   SInt32 number;
   if (!Read(found, kQLNumber_SInt32, number)) return false;
   value = number != 0;
@@ -93,19 +74,11 @@ bool HvQLDictionary::GetBool(const HvQLKey& key, bool& value) const {
 }
 
 bool HvQLDictionary::GetHvQLDictionary(const HvQLKey& key, HvQLDictionary& value) const {
-  const QLRef found = QLRef::Retain(QLDictionaryGetValue(Get(), key));  // the wrapper may hold this dictionary
-  value.Clear();
-  if (QLGetTypeID(found) != kQLType_Dictionary) return false;
-  value.Show(found);
-  return true;
+  return value.Show(QLDictionaryGetValue(Get(), key));
 }
 
 bool HvQLDictionary::GetHvQLArray(const HvQLKey& key, HvQLArray& value) const {
-  const QLRef found = QLRef::Retain(QLDictionaryGetValue(Get(), key));
-  value.Clear();
-  if (QLGetTypeID(found) != kQLType_Array) return false;
-  value.Show(found);
-  return true;
+  return value.Show(QLDictionaryGetValue(Get(), key));
 }
 
 bool HvQLArray::AppendUInt32(UInt32 value) { return AppendQLType(NewNumber(static_cast<SInt32>(value))); }
@@ -115,18 +88,13 @@ bool HvQLArray::GetUInt32(UInt32 index, UInt32& value) const {
 }
 
 bool HvQLArray::GetDictionary(UInt32 index, QLDictionaryRef& value) const {
-  const QLTypeRef found = QLArrayGetValueAtIndex(Get(), index);
-  if (QLGetTypeID(found) != kQLType_Dictionary) return false;
-  value = found;
-  return true;
+  const auto found = QLAs<QLDictionaryRef>(QLArrayGetValueAtIndex(Get(), index));
+  if (found) value = found;
+  return found != nullptr;
 }
 
 bool HvQLArray::GetHvQLDictionary(UInt32 index, HvQLDictionary& value) const {
-  const QLRef found = QLRef::Retain(QLArrayGetValueAtIndex(Get(), index));
-  value.Clear();
-  if (QLGetTypeID(found) != kQLType_Dictionary) return false;
-  value.Show(found);
-  return true;
+  return value.Show(QLArrayGetValueAtIndex(Get(), index));
 }
 
 namespace {

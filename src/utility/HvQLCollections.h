@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 
 #include "Quillon/Quillon.h"
 #include "platform/runtime/QLRef.h"
@@ -30,33 +31,44 @@ class HvQLKey {
 };
 
 /// What the wrappers of dictionaries and arrays share: an object that they may own and may change.
+template <QLReference Reference>
 class HvQLWrapper {
  public:
   HvQLWrapper(const HvQLWrapper&) = delete;
   HvQLWrapper& operator=(const HvQLWrapper&) = delete;
 
   /// Not retained for the caller.
-  QLTypeRef Get() const { return mObject; }
+  Reference Get() const { return mObject; }
 
  protected:
-  HvQLWrapper(QLTypeRef object, bool releaseAtEnd, bool isMutable)
+  HvQLWrapper(Reference object, bool releaseAtEnd, bool isMutable)
       : mObject(object), mRelease(releaseAtEnd), mMutable(isMutable) {}
   ~HvQLWrapper() { Clear(); }
 
   bool CanChange() const { return mMutable && mObject; }
-  void Clear();
-  /// Shows another object, which stays unchanged.
-  void Show(QLTypeRef object);
+  void Clear() {
+    const Reference object = std::exchange(mObject, nullptr);
+    if (mRelease) QLRelease(object);
+  }
+  /// Shows another object in place of its own, and leaves it unchanged. False for an object of another type.
+  bool Show(QLTypeRef object) {
+    const QLRef found = QLRef::Retain(object);  // its own may hold this one
+    Clear();
+    mObject = QLAs<Reference>(found);
+    if (mRelease) QLRetain(mObject);
+    mMutable = false;
+    return mObject != nullptr;
+  }
 
  private:
-  QLTypeRef mObject;
+  Reference mObject;
   const bool mRelease;
   bool mMutable;
 };
 
 /// Reads and writes a dictionary by type. A get answers false, and leaves its output, for a missing key and
 /// for a value of another type; an add for a dictionary that is missing or not to be changed.
-class HvQLDictionary : public HvQLWrapper {
+class HvQLDictionary : public HvQLWrapper<QLDictionaryRef> {
  public:
   /// A new dictionary.
   HvQLDictionary() : HvQLDictionary(QLDictionaryCreateMutable(&kQLObjectCallbacks, &kQLObjectCallbacks), true, true) {}
@@ -83,11 +95,9 @@ class HvQLDictionary : public HvQLWrapper {
   bool AddFloat32(const HvQLKey& key, Float32 value);
 
   /// Objects that are got are not retained.
-  bool GetString(const HvQLKey& key, QLStringRef& value) const { return GetObject(key, kQLType_String, value); }
-  bool GetArray(const HvQLKey& key, QLArrayRef& value) const { return GetObject(key, kQLType_Array, value); }
-  bool GetDictionary(const HvQLKey& key, QLDictionaryRef& value) const {
-    return GetObject(key, kQLType_Dictionary, value);
-  }
+  bool GetString(const HvQLKey& key, QLStringRef& value) const { return GetObject(key, value); }
+  bool GetArray(const HvQLKey& key, QLArrayRef& value) const { return GetObject(key, value); }
+  bool GetDictionary(const HvQLKey& key, QLDictionaryRef& value) const { return GetObject(key, value); }
   bool GetSInt32(const HvQLKey& key, SInt32& value) const;
   bool GetUInt32(const HvQLKey& key, UInt32& value) const;
   bool GetUInt64(const HvQLKey& key, UInt64& value) const;
@@ -100,7 +110,13 @@ class HvQLDictionary : public HvQLWrapper {
 
  private:
   friend class HvQLArray;
-  bool GetObject(const HvQLKey& key, QLTypeID type, QLTypeRef& value) const;
+  template <QLReference Object>
+  bool GetObject(const HvQLKey& key, Object& value) const {
+    const auto found = QLAs<Object>(QLDictionaryGetValue(Get(), key));
+    if (!found) return false;
+    value = found;
+    return true;
+  }
 };
 
 /// A dictionary of somebody else's, to read.
@@ -110,7 +126,7 @@ class HvDictionary : public HvQLDictionary {
 };
 
 /// The same for arrays; a bad index is answered like a missing key.
-class HvQLArray : public HvQLWrapper {
+class HvQLArray : public HvQLWrapper<QLArrayRef> {
  public:
   /// A new array.
   HvQLArray() : HvQLArray(QLArrayCreateMutable(&kQLObjectCallbacks), true, true) {}

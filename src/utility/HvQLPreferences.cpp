@@ -8,7 +8,7 @@ namespace {
 
 /// The number at the start of a short text, written with a point whatever the locale.
 template <class Number>
-std::optional<Number> ScanText(QLTypeRef string) {
+std::optional<Number> ScanText(QLStringRef string) {
   char text[64];
   if (!QLStringGetCString(string, text, sizeof text, kQLEncoding_ASCII)) return std::nullopt;
   const char* start = text + std::strspn(text, " \t\r\n");
@@ -21,15 +21,15 @@ std::optional<Number> ScanText(QLTypeRef string) {
 template <class Number>
 std::optional<Number> AsNumber(QLTypeRef value, QLNumberType type) {
   Number number;
-  if (QLGetTypeID(value) == kQLType_Boolean) return QLBooleanGetValue(value);
-  if (QLNumberGetValue(value, type, &number)) return number;
-  return ScanText<Number>(value);
+  if (const auto boolean = QLAs<QLBooleanRef>(value)) return QLBooleanGetValue(boolean);
+  if (QLNumberGetValue(QLAs<QLNumberRef>(value), type, &number)) return number;
+  return ScanText<Number>(QLAs<QLStringRef>(value));
 }
 
 std::optional<bool> AsBoolean(QLTypeRef value) {
   if (const auto number = AsNumber<SInt32>(value, kQLNumber_SInt32)) return *number != 0;
   char word[64];
-  const QLRef lower = QLRef::Adopt(QLStringCreateLowercaseASCII(value));
+  const QLRef lower = QLRef::Adopt(QLStringCreateLowercaseASCII(QLAs<QLStringRef>(value)));
   if (!QLStringGetCString(lower, word, sizeof word, kQLEncoding_ASCII)) return std::nullopt;
   if (!std::strcmp(word, "yes") || !std::strcmp(word, "true")) return true;
   if (!std::strcmp(word, "no") || !std::strcmp(word, "false")) return false;

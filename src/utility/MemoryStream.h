@@ -7,7 +7,7 @@
 
 /// Bytes in memory: grows as it is written, or reads what it was given. Throws kEndOfDataError for a read
 /// past the end and kWritePermissionError for a write to what is only to be read.
-class MemoryStream final : public TStream {
+class MemoryStream : public TStream {
  public:
   /// Empty, to be written.
   MemoryStream();
@@ -23,7 +23,7 @@ class MemoryStream final : public TStream {
   SInt64 GetLength() const override { return mLength; }
 
   /// The written or given data, for the caller to release; null for a copy.
-  QLDataRef GetData() const { return QLRetain(mData); }
+  QLDataRef GetData() const { return QLRetained<QLDataRef>(mData); }
 
  private:
   QLRef mData;

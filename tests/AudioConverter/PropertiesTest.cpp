@@ -195,7 +195,7 @@ TEST(ConverterProperties, InstrumentationCountsPacketsAndCalls) {
   EXPECT_EQ(number(entries, 0, "packets in"), 512u);
   EXPECT_EQ(number(entries, 1, "packets out"), 512u);
   QLDictionaryRef times;
-  QLArrayRef numbers;
+  QLArrayRef numbers = nullptr;
   ASSERT_TRUE(entries.GetDictionary(2, times) && HvDictionary(times).GetArray("us in converter", numbers));
   EXPECT_EQ(number(HvQLArray(numbers, false, false), 0, "N"), 1u);
 }

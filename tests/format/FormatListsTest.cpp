@@ -44,7 +44,7 @@ struct FormatExpert : AudioComponentPlugInInterface {
            : selector == kCodecSelector_GetProperty   ? reinterpret_cast<AudioComponentMethod>(Get)
                                                       : nullptr;
   }
-  static OSStatus GetSize(Self* self, UInt32 propertyID, UInt32* outSize, Boolean*) {
+  static OSStatus GetSize(Self* self, UInt32 propertyID, UInt32* outSize, UInt8*) {
     const Knowledge& knowledge = static_cast<FormatExpert*>(self)->knowledge;
     switch (propertyID) {
       case kCodecProperty_FormatList:

@@ -137,7 +137,7 @@ std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
   }
 }
 
-OSStatus ToyCodec::GetInfo(Self* self, UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus ToyCodec::GetInfo(Self* self, UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   const auto answer = static_cast<ToyCodec*>(self)->Answer(propertyID);
   if (outSize) *outSize = static_cast<UInt32>(answer.size());
   if (outWritable) *outWritable = propertyID == kCodecProperty_PrimeInfo;

@@ -45,7 +45,7 @@ class ToyCodec : public AudioComponentPlugInInterface {
 
   static AudioComponentPlugInInterface* Open(const AudioComponentDescription* description);
   static AudioComponentMethod Find(SInt16 selector);
-  static OSStatus GetInfo(Self* self, UInt32 propertyID, UInt32* outSize, Boolean* outWritable);
+  static OSStatus GetInfo(Self* self, UInt32 propertyID, UInt32* outSize, UInt8* outWritable);
   static OSStatus Get(Self* self, UInt32 propertyID, UInt32* ioSize, void* outValue);
   static OSStatus Set(Self* self, UInt32 propertyID, UInt32 size, const void* value);
   static OSStatus Initialize(Self* self, const AudioStreamBasicDescription* input,

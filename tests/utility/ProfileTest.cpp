@@ -12,7 +12,7 @@ void ExpectStats(const ProfileStatistics& statistics, UInt32 which, const Number
   HvQLArray output;
   statistics.FetchStats(output, "us", 1'000'000, which);
   QLDictionaryRef entry;
-  QLArrayRef list;
+  QLArrayRef list = nullptr;
   ASSERT_TRUE(output.GetDictionary(0, entry) && HvDictionary(entry).GetArray("us", list));
   const HvQLArray numbers(list, false, false);
   ASSERT_EQ(numbers.Size(), expected.size());

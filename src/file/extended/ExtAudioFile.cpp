@@ -429,5 +429,5 @@ QLDictionaryRef ExtAudioFile::GetInstrumentation() const {
   if (mConverter && GetConverterProperty(mConverter.get(), kConverterInstrumentation, converter) == 0) {
     dictionary.AddQLType("converter", QLRef::Adopt(converter));
   }
-  return QLRetain(dictionary.Get());
+  return QLRetained(dictionary.Get());
 }

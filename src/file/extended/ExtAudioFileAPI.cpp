@@ -153,7 +153,7 @@ OSStatus ExtAudioFileOpenURL(QLURLRef url, ExtAudioFileRef* outFile) {
   return NewExtFile(outFile, [&](ExtAudioFile& file) { file.Open(url); });
 }
 
-OSStatus ExtAudioFileWrapAudioFileID(AudioFileID audioFile, Boolean forWriting, ExtAudioFileRef* outFile) {
+OSStatus ExtAudioFileWrapAudioFileID(AudioFileID audioFile, UInt8 forWriting, ExtAudioFileRef* outFile) {
   if (!audioFile || !outFile) return kParameterError;
   return NewExtFile(outFile, [&](ExtAudioFile& file) { file.Wrap(audioFile, forWriting); });
 }
@@ -209,7 +209,7 @@ OSStatus ExtAudioFileTell(ExtAudioFileRef ref, SInt64* outFrame) {
   });
 }
 
-OSStatus ExtAudioFileGetPropertyInfo(ExtAudioFileRef ref, UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus ExtAudioFileGetPropertyInfo(ExtAudioFileRef ref, UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   return ExtFileCall(ref, [&](ExtAudioFile& file) {
     const Property& property = FindProperty(propertyID, &Property::get);
     if (outSize) *outSize = static_cast<UInt32>(property.size(file));

@@ -280,7 +280,7 @@ void AIFFAudioFile::GetMarkerList(UInt32& ioSize, void* outList) {
   for (size_t i = 0; i < markers.size(); ++i) {
     markers[i].markerID = inFile[i].id;
     markers[i].framePosition = inFile[i].position;
-    markers[i].name = CopyFileText(inFile[i].name, kTextEncoding).Release();
+    markers[i].name = CopyFileText(inFile[i].name, kTextEncoding).Release<QLStringRef>();
   }
   ioSize = std::min(ioSize, MarkerListSize(markers.size()));
 }

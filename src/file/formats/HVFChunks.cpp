@@ -175,7 +175,7 @@ void HVFRegionChunk::Write(ByteWriter& writer) const {
 
 QLStringRef HVFStringsWrapper::Get(UInt32 stringID) const {
   const auto found = mIndices.find(stringID);
-  return found != mIndices.end() ? mStrings[found->second].text.Get() : nullptr;
+  return found != mIndices.end() ? QLStringRef(mStrings[found->second].text) : nullptr;
 }
 
 void HVFStringsWrapper::Put(UInt32 stringID, QLStringRef text) {
@@ -245,7 +245,8 @@ std::vector<UInt8> MakeHVFInfoChunk(const HvQLDictionary& dictionary) {
   dictionary.GetKeys(keys.data());
   ByteWriter body;
   body.Be32(static_cast<UInt32>(keys.size()));
-  for (const QLStringRef key : keys) {
+  for (const void* const object : keys) {
+    const auto key = QLAs<QLStringRef>(object);
     QLStringRef value = nullptr;
     dictionary.GetString(key, value);
     WriteText(body, key);

@@ -20,7 +20,7 @@ void ConvertMarkers(std::span<const AudioFileMarker> markers, const HVFStringsWr
                     std::span<AudioFileMarker> out) {
   for (size_t i = 0; i < out.size(); ++i) {
     out[i] = markers[i];
-    out[i].name = QLRetain(names.Get(markers[i].markerID));
+    out[i].name = QLRetained(names.Get(markers[i].markerID));
   }
 }
 
@@ -150,7 +150,7 @@ void HVFAudioFile::GetRegionList(UInt32& ioSize, void* outList) {
   for (const HVFRegionChunk::Region& region : found.regions) {
     auto* out = reinterpret_cast<AudioFileRegion*>(next);
     out->regionID = region.regionID;
-    out->name = QLRetain(names.Get(region.regionID));
+    out->name = QLRetained(names.Get(region.regionID));
     out->flags = region.flags;
     out->numberMarkers = static_cast<UInt32>(region.markers.size());
     ConvertMarkers(region.markers, names, {out->markers, region.markers.size()});

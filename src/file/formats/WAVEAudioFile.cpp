@@ -332,7 +332,7 @@ void WAVEAudioFile::GetMarkerList(UInt32& ioSize, void* outList) {
     point.Seek(kCuePointSize - sizeof(UInt32));
     marker.framePosition = static_cast<SInt32>(point.Le32());
     marker.markerID = static_cast<SInt32>(cueID);
-    if (const auto name = names.find(cueID); name != names.end()) marker.name = QLRef(name->second).Release();
+    if (const auto name = names.find(cueID); name != names.end()) marker.name = QLRetained<QLStringRef>(name->second);
   }
 }
 

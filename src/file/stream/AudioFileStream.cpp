@@ -54,8 +54,7 @@ OSStatus AudioFileStreamSeek(AudioFileStreamID ref, SInt64 packetOffset, SInt64*
   });
 }
 
-OSStatus AudioFileStreamGetPropertyInfo(AudioFileStreamID ref, UInt32 propertyID, UInt32* outSize,
-                                        Boolean* outWritable) {
+OSStatus AudioFileStreamGetPropertyInfo(AudioFileStreamID ref, UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   return StreamCall(ref, [&](AudioFileStreamWrapper& stream) -> OSStatus {
     UInt32 size = 0;
     bool writable = false;

@@ -84,7 +84,7 @@ void ID3FileStream::KeepCodecHeader(ByteSpan tag) {
     const HvDictionary dictionary(frame);
     QLStringRef owner = nullptr;
     dictionary.GetString("identifier", owner);
-    const QLTypeRef data = QLDictionaryGetValue(frame, HvQLKey("data"));
+    const auto data = QLAs<QLDataRef>(QLDictionaryGetValue(frame, HvQLKey("data")));
     const UInt8* bytes = QLDataGetBytePtr(data);
     const size_t size = QLDataGetLength(data);
     if (QLStringFindIgnoringCase(owner, HvQLKey(kAudioDescriptionOwner)) >= 0 && size >= kSmallestCodecHeader) {
@@ -107,7 +107,7 @@ OSStatus ID3FileStream::GetProperty(UInt32 propertyID, UInt32& ioSize, void* out
   if (propertyID == kFileProperty_Lyrics) {
     if (ioSize != sizeof(QLStringRef)) return kFileStreamError_BadPropertySize;
     if (!mLyrics) return kFileStreamError_MoreDataNeeded;
-    const QLStringRef text = QLRetain(QLDictionaryGetValue(mLyrics, HvQLKey("text")));
+    const QLStringRef text = QLRetained(QLAs<QLStringRef>(QLDictionaryGetValue(mLyrics, HvQLKey("text"))));
     std::memcpy(outData, &text, sizeof text);
     return kNoError;
   }

@@ -236,7 +236,7 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
        .size = sizeof(AUPreset),
        .get =
            [](const Place& at, void* value) {
-             Put(value, AUPreset{at.unit.mPresetNumber, QLRetain(at.unit.mPresetName)});
+             Put(value, AUPreset{at.unit.mPresetNumber, QLRetained<QLStringRef>(at.unit.mPresetName)});
            },
        .set =
            [](const Place& at, const void* value, UInt32) {

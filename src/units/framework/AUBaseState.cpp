@@ -80,13 +80,14 @@ bool RestoreElementNames(AUBase& unit, UInt32 scopeNumber, QLDictionaryRef names
   for (size_t i = 0; i < keys.size(); ++i) {
     char text[32];
     UInt32 number = 0;
-    if (!QLStringGetCString(keys[i], text, sizeof text, kQLEncoding_ASCII)) continue;
+    if (!QLStringGetCString(QLAs<QLStringRef>(keys[i]), text, sizeof text, kQLEncoding_ASCII)) continue;
     const char* end = text + std::strlen(text);
     const auto [rest, error] = std::from_chars(text, end, number);
     if (error != std::errc() || rest != end || number > kMaximumNamedElement) continue;
-    if (QLGetTypeID(values[i]) != kQLType_String) continue;
+    const auto name = QLAs<QLStringRef>(values[i]);
+    if (!name) continue;
     if (mayGrow && number >= scope.GetNumberOfElements()) scope.SetNumberOfElements(number + 1);
-    if (AUElement* element = scope.GetElement(number)) element->SetName(values[i]);
+    if (AUElement* element = scope.GetElement(number)) element->SetName(name);
   }
   return scope.GetNumberOfElements() > before;
 }
@@ -116,7 +117,7 @@ QLPropertyListRef AUBase::SaveState() {
 }
 
 void AUBase::RestoreState(QLPropertyListRef propertyList) {
-  const HvDictionary state(propertyList);
+  const HvDictionary state(QLAs<QLDictionaryRef>(propertyList));
   const AudioComponentDescription description = GetComponentDescription();
   SInt32 version;
   UInt32 subtype, manufacturer;
@@ -125,7 +126,7 @@ void AUBase::RestoreState(QLPropertyListRef propertyList) {
                              state.GetUInt32("manufacturer", manufacturer) && manufacturer == description.manufacturer;
   if (!isForThisUnit) Throw(kUnitError_InvalidPropertyValue);
 
-  RestoreParameters(*this, QLDictionaryGetValue(propertyList, HvQLKey("data")));
+  RestoreParameters(*this, QLAs<QLDataRef>(QLDictionaryGetValue(state.Get(), HvQLKey("data"))));
 
   QLStringRef name = nullptr;
   state.GetString("name", name);

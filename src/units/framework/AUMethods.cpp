@@ -40,7 +40,7 @@ OSStatus Uninitialize(Block block) {
   return kNoError;
 }
 
-OSStatus GetPropertyInfo(Block block, UInt32 id, UInt32 scope, UInt32 element, UInt32* outSize, Boolean* outWritable) {
+OSStatus GetPropertyInfo(Block block, UInt32 id, UInt32 scope, UInt32 element, UInt32* outSize, UInt8* outWritable) {
   return LockedCall(block, [&](AUBase& unit) {
     const auto info = unit.DispatchGetPropertyInfo(id, scope, element);
     if (outSize) *outSize = info.size;

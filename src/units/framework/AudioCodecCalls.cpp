@@ -12,7 +12,7 @@ OSStatus Call(AudioCodec codec, Arguments... arguments) {
 
 }  // namespace
 
-OSStatus AudioCodecGetPropertyInfo(AudioCodec codec, UInt32 propertyID, UInt32* outSize, Boolean* outWritable) {
+OSStatus AudioCodecGetPropertyInfo(AudioCodec codec, UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   return Call<kCodecSelector_GetPropertyInfo>(codec, propertyID, outSize, outWritable);
 }
 

@@ -1,5 +1,6 @@
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioComponent.h"
+#include "platform/runtime/QLRef.h"
 #include "units/framework/AudioComponentPluginMgr.h"
 
 namespace {
@@ -54,7 +55,7 @@ OSStatus AudioComponentGetDescription(AudioComponent component, AudioComponentDe
 
 OSStatus AudioComponentCopyName(AudioComponent component, QLStringRef* outName) {
   if (!component) return kComponentError_InvalidComponent;
-  if (outName) *outName = QLRetain(ComponentOf(component)->Name());
+  if (outName) *outName = QLRetained<QLStringRef>(ComponentOf(component)->Name());
   return kNoError;
 }
 
@@ -79,6 +80,6 @@ AudioComponent AudioComponentInstanceGetComponent(AudioComponentInstance instanc
   return instance ? APComponent::ToHandle(&APComponentInstance::FromHandle(instance)->GetComponent()) : nullptr;
 }
 
-Boolean AudioComponentInstanceCanDo(AudioComponentInstance instance, SInt16 selector) {
+UInt8 AudioComponentInstanceCanDo(AudioComponentInstance instance, SInt16 selector) {
   return instance && APComponentInstance::FromHandle(instance)->Lookup(selector);
 }

@@ -17,7 +17,7 @@ OSStatus AudioUnitInitialize(AudioUnit unit) { return Call<kUnitSelector_Initial
 OSStatus AudioUnitUninitialize(AudioUnit unit) { return Call<kUnitSelector_Uninitialize>(unit); }
 
 OSStatus AudioUnitGetPropertyInfo(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element, UInt32* outSize,
-                                  Boolean* outWritable) {
+                                  UInt8* outWritable) {
   return Call<kUnitSelector_GetPropertyInfo>(unit, propertyID, scope, element, outSize, outWritable);
 }
 

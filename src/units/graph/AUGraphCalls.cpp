@@ -154,7 +154,7 @@ OSStatus AUGraphGetNodeInteractions(AUGraph ref, AUNode node, UInt32* ioNumberIn
   });
 }
 
-OSStatus AUGraphUpdate(AUGraph ref, Boolean* outIsUpdated) {
+OSStatus AUGraphUpdate(AUGraph ref, UInt8* outIsUpdated) {
   return Call(ref, [&](AudioUnitGraph& graph) {
     if (!outIsUpdated) return graph.UpdateAndWait();
     bool isUpdated;
@@ -188,15 +188,15 @@ OSStatus AUGraphStop(AUGraph ref) {
   return LockedCall(ref, [](AudioUnitGraph& graph) { return graph.Stop(); });
 }
 
-OSStatus AUGraphIsOpen(AUGraph ref, Boolean* outIsOpen) {
+OSStatus AUGraphIsOpen(AUGraph ref, UInt8* outIsOpen) {
   return Tell(ref, outIsOpen, [](AudioUnitGraph& graph) { return graph.IsOpen(); });
 }
 
-OSStatus AUGraphIsInitialized(AUGraph ref, Boolean* outIsInitialized) {
+OSStatus AUGraphIsInitialized(AUGraph ref, UInt8* outIsInitialized) {
   return Tell(ref, outIsInitialized, [](AudioUnitGraph& graph) { return graph.IsInitialized(); });
 }
 
-OSStatus AUGraphIsRunning(AUGraph ref, Boolean* outIsRunning) {
+OSStatus AUGraphIsRunning(AUGraph ref, UInt8* outIsRunning) {
   return Tell(ref, outIsRunning, [](AudioUnitGraph& graph) { return graph.IsRunning(); });
 }
 

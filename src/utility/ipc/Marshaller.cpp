@@ -18,7 +18,8 @@ OSStatus CopyData(ByteSpan bytes, QLRef& outData) {
 }
 
 /// The reference that is the whole value.
-bool ReadReference(ByteSpan value, QLTypeRef& outObject) {
+template <class Reference>
+bool ReadReference(ByteSpan value, Reference& outObject) {
   if (value.size() != sizeof outObject) return false;
   std::memcpy(&outObject, value.data(), sizeof outObject);
   return true;
@@ -39,7 +40,7 @@ OSStatus SerializeLayout(ByteSpan value, size_t, QLRef& outData) {
 }
 
 OSStatus SerializeString(ByteSpan value, size_t, QLRef& outData) {
-  QLTypeRef string;
+  QLStringRef string;
   if (!ReadReference(value, string)) return kMarshal_BadValue;
   HvSerializer data;
   Marshaller::writeQLString(data, string);

@@ -200,13 +200,13 @@ TEST(SampleRate, SettingsAreKeptAndChecked) {
 
 TEST(SampleRate, SettingsTravelAsDictionaries) {
   Converter without(Shorts(44100), Floats(44100));
-  EXPECT_EQ(Get<QLArrayRef>(without, kConverterProperty_Settings, &without), nullptr);
+  EXPECT_EQ(Get<QLArrayRef>(without, kConverterProperty_Settings, reinterpret_cast<QLArrayRef>(&without)), nullptr);
 
   Converter converter(Shorts(44100), Shorts(48000));
   Set(converter, kConverterProperty_SampleRateQuality, UInt32{100});
   const QLRef settings = QLRef::Adopt(Get<QLArrayRef>(converter, kConverterProperty_Settings));
   ASSERT_EQ(QLArrayGetCount(settings), 1u);
-  const HvDictionary step(QLArrayGetValueAtIndex(settings, 0));
+  const HvDictionary step(QLAs<QLDictionaryRef>(QLArrayGetValueAtIndex(settings, 0)));
   HvQLArray parameters(nullptr, false, false);
   ASSERT_TRUE(step.GetHvQLArray("parameters", parameters));
   ASSERT_EQ(parameters.Size(), 2u);

@@ -539,7 +539,8 @@ class RegionList {
 
  private:
   QLStringRef Name(const char* name) {
-    return *name ? mNames.emplace_back(QLRef::Adopt(QLStringCreateWithUTF8(name))).Get() : nullptr;
+    if (!*name) return nullptr;
+    return mNames.emplace_back(QLRef::Adopt(QLStringCreateWithUTF8(name)));
   }
 
   std::vector<UInt8> mBytes;

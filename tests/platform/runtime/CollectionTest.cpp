@@ -24,8 +24,8 @@ TEST(Dictionary, FindsEntriesAndKeepsTheirOrder) {
     std::vector<const void*> keys(count / 2);
     QLDictionaryGetKeysAndValues(dictionary, keys.data(), nullptr);
     for (int i = 1; i < count; i += 2) {
-      EXPECT_EQ(QLUTF8(keys[i / 2]), std::to_string(i));
-      EXPECT_EQ(QLUTF8(QLDictionaryGetValue(dictionary, keys[i / 2])), "new" + std::to_string(i));
+      EXPECT_EQ(QLUTF8(QLAs<QLStringRef>(keys[i / 2])), std::to_string(i));
+      EXPECT_EQ(QLUTF8(QLAs<QLStringRef>(QLDictionaryGetValue(dictionary, keys[i / 2]))), "new" + std::to_string(i));
       EXPECT_FALSE(QLDictionaryContainsKey(dictionary, String(std::to_string(i - 1))));
     }
     EXPECT_TRUE(QLEqual(dictionary, QLRef::Adopt(QLDictionaryCreateMutableCopy(dictionary))));

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <string>
+#include <type_traits>
 
 #include "Quillon/Quillon.h"
 #include "platform/runtime/QLObject.h"
@@ -11,6 +12,10 @@
 #include "support/Files.h"
 
 namespace {
+
+// File names and strings are no URLs: an application that mixes them up does not compile.
+static_assert(!std::is_convertible_v<const char*, QLURLRef> && !std::is_convertible_v<QLStringRef, QLURLRef>);
+static_assert(std::is_convertible_v<QLURLRef, QLTypeRef>);
 
 QLRef String(const char* text) { return QLRef::Adopt(QLStringCreateWithUTF8(text)); }
 
@@ -87,7 +92,7 @@ TEST(String, ReadsNumbersAndEscapes) {
 }
 
 TEST(Number, ReadsAsAnyType) {
-  const auto read = []<class Value>(QLTypeRef number, QLNumberType type, Value) {
+  const auto read = []<class Value>(QLNumberRef number, QLNumberType type, Value) {
     Value value;
     EXPECT_TRUE(QLNumberGetValue(number, type, &value));
     return value;

@@ -59,7 +59,7 @@ TEST(UnitState, ComesBackInAnotherInstance) {
   ASSERT_EQ(unit.Set(kUnitProperty_ElementName, bus.Get(), kUnitScope_Input, 1), 0);
 
   const QLRef state = SaveState(unit);
-  const QLDataRef data = QLDictionaryGetValue(state, HvQLKey("data"));
+  const auto data = QLAs<QLDataRef>(QLDictionaryGetValue(state, HvQLKey("data")));
   EXPECT_THAT(std::vector(QLDataGetBytePtr(data), QLDataGetBytePtr(data) + 20),
               ElementsAre(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0x3F, 0, 0, 0));
 
@@ -124,7 +124,7 @@ TEST(UnitState, ElementNamesCannotAskForTooMuch) {
 TEST(UnitState, DamagedParametersDoNoHarm) {
   const Unit unit = OpenUnit<Stateful>();
   const QLRef state = SaveState(unit);
-  const QLDataRef data = QLDictionaryGetValue(state, HvQLKey("data"));
+  const auto data = QLAs<QLDataRef>(QLDictionaryGetValue(state, HvQLKey("data")));
   ForDamagedCopies({QLDataGetBytePtr(data), QLDataGetLength(data)}, 2000, [&](ByteSpan damaged) {
     Restore(unit, Changed(state, "data", QLRef::Adopt(QLDataCreate(damaged.data(), damaged.size()))));
   });

@@ -107,7 +107,7 @@ class GraphTest : public testing::Test {
     return std::move(samples[1]);
   }
   void ExpectUpdate(OSStatus status, bool isUpdated) {
-    Boolean updated = 2;
+    UInt8 updated = 2;
     EXPECT_EQ(AUGraphUpdate(mGraph, &updated), status);
     EXPECT_EQ(updated, isUpdated);
   }
@@ -244,7 +244,7 @@ TEST_F(GraphTest, StartsAreCountedAndStatesFollow) {
   Play();
   ASSERT_EQ(AUGraphStart(mGraph), 0);
   ASSERT_EQ(AUGraphStop(mGraph), 0);
-  Boolean is = false;
+  UInt8 is = false;
   ASSERT_EQ(AUGraphIsRunning(mGraph, &is), 0);
   EXPECT_TRUE(is);
   for (int i = 0; i < 3; ++i) ASSERT_EQ(AUGraphStop(mGraph), 0);
@@ -342,7 +342,7 @@ struct Leaving {
                        AudioBufferList* data) {
     const auto& [graph, node] = *static_cast<Leaving*>(self);
     EXPECT_EQ(AUGraphRemoveNode(graph, node), 0);
-    Boolean isUpdated;
+    UInt8 isUpdated;
     EXPECT_EQ(AUGraphUpdate(graph, &isUpdated), 0);
     Float32 three = 3;
     return Constant(&three, flags, time, bus, frames, data);
@@ -379,7 +379,7 @@ TEST_F(GraphTest, TheRenderThreadDoesNotWait) {
   Play();
   Notification stopping{mGraph, [&] {
                           EXPECT_EQ(AUGraphStop(mGraph), kUnitError_CannotDoInCurrentContext);
-                          Boolean isRunning = false;
+                          UInt8 isRunning = false;
                           EXPECT_EQ(AUGraphIsRunning(mGraph, &isRunning), 0);
                           EXPECT_TRUE(isRunning);
                           return 0;
@@ -442,7 +442,7 @@ TEST_F(GraphThreads, EditsMeetCycles) {
     ASSERT_EQ(Feed(other, 3, mFour), 0);
     ASSERT_EQ(AUGraphConnectNodeInput(mGraph, other, 0, mMixer, 1), 0);
     if (i % 4 != 0) {
-      Boolean isUpdated;
+      UInt8 isUpdated;
       ASSERT_EQ(AUGraphUpdate(mGraph, &isUpdated), 0);
     }
     if (i % 2 == 0) {

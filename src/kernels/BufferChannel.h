@@ -14,6 +14,12 @@ struct BufferChannel {
     data = static_cast<Word*>(list.buffers[interleaved ? 0 : index].data) + (interleaved ? index : 0);
     stride = interleaved ? format.channelsPerFrame : 1;
   }
+  /// Of a list whose buffers tell how many channels they have.
+  BufferChannel(const AudioBufferList& list, UInt32 index) {
+    const bool interleaved = list.buffers[0].numberChannels > 1;
+    data = static_cast<Word*>(list.buffers[interleaved ? 0 : index].data) + (interleaved ? index : 0);
+    stride = interleaved ? list.buffers[0].numberChannels : 1;
+  }
 
   Word* data;
   size_t stride;
