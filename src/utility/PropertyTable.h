@@ -26,7 +26,7 @@
 ///
 ///   Value Get()            A record, a list, a channel layout, or an object for the caller to release. Where a
 ///                          std::optional is empty, the caller gets zeros and the size 0.
-///   void Ask(Record&)      A record that is question and answer.
+///   void Ask(Record&)      A record that is question and answer. Can return a status.
 ///   void Set(Value)        The same kinds. A list is a std::span of records; an object stays the caller's.
 ///   PropertyInfo Info()    Where the size or the access depends on the object, or lists are slow to make.
 ///
@@ -108,6 +108,10 @@ struct Signature<std::nullptr_t> {};
 
 template <auto member>
 inline constexpr bool kIsThere = !std::is_null_pointer_v<decltype(member)>;
+
+/// Whether a getter with this last argument answers into it.
+template <class Last>
+inline constexpr bool kIsQuestion = std::is_lvalue_reference_v<Last> && !std::is_const_v<std::remove_reference_t<Last>>;
 
 /// The record that a value travels as, when its size is always the same.
 template <class Value>
@@ -233,14 +237,18 @@ constexpr Row MakePropertyRow(UInt32 id, typename Row::Rules rules = {}) {
   if constexpr (kIsThere<getter>) {
     using Member = Signature<decltype(getter)>;
     using Value = std::remove_cvref_t<typename Member::Result>;
-    if constexpr (std::is_void_v<Value>) {
+    if constexpr (kIsQuestion<typename Member::Last>) {
       using Question = std::remove_cvref_t<typename Member::Last>;
       static_assert(Record<Question>);
       row.info = [](Owner&, PropertyPlace) { return PropertyInfo{sizeof(Question), kIsThere<setter>}; };
       row.get = [](Owner& owner, PropertyPlace place, const Rules& rules, void* ioValue, UInt32 room) {
         if (room < sizeof(Question)) Throw(Rules::kBadSize);
         auto value = LoadNative<Question>(ioValue);
-        Call<getter>(owner, place, value);
+        if constexpr (std::is_void_v<Value>) {
+          Call<getter>(owner, place, value);
+        } else {
+          ThrowIfError(Call<getter>(owner, place, value));
+        }
         return Give(value, rules, ioValue, room);
       };
     } else {
