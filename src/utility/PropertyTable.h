@@ -30,7 +30,8 @@
 ///   void Set(Value)        The same kinds. A list is a std::span of records; an object stays the caller's.
 ///   PropertyInfo Info()    Where the size or the access depends on the object, or lists are slow to make.
 ///
-/// A data member can stand for both Get and Set. Failures are thrown.
+/// A data member can stand for both Get and Set, and a function that takes the object first for a member. Failures are
+/// thrown.
 
 struct PropertyInfo {
   UInt32 size;
@@ -103,6 +104,8 @@ struct Signature<Value (Object::*)(Arguments...)> {
 };
 template <class Object, class Value, class... Arguments>
 struct Signature<Value (Object::*)(Arguments...) const> : Signature<Value (Object::*)(Arguments...)> {};
+template <class Object, class Value, class... Arguments>
+struct Signature<Value (*)(Object&, Arguments...)> : Signature<Value (std::remove_const_t<Object>::*)(Arguments...)> {};
 template <>
 struct Signature<std::nullptr_t> {};
 
