@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "Sonorix/ExtAudioFile.h"
-#include "utility/HvAudioChannelLayout.h"
 #include "utility/HvBufferList.h"
 #include "utility/OpaqueObject.h"
+#include "utility/PropertyTable.h"
 
 class AsyncFrames;
 
@@ -43,6 +43,15 @@ class ExtAudioFile final : public TOpaqueObject<ExtAudioFileRef, ExtAudioFile> {
   bool PerformAsyncWrites() noexcept;
 
   // What the properties get and set.
+
+  struct PropertyRules {
+    static constexpr OSStatus kBadSize = kExtFileError_BadPropertySize;
+    static constexpr OSStatus kNotReadable = kExtFileError_UnknownProperty;
+    static constexpr OSStatus kNotWritable = kExtFileError_UnknownProperty;
+
+    PropertyRoom room = PropertyRoom::kEnough;
+  };
+  using PropertyRow = ::PropertyRow<ExtAudioFile, PropertyRules>;
 
   const AudioStreamBasicDescription& FileFormat() const { return mFileFormat; }
   const AudioStreamBasicDescription& ClientFormat() const { return mClientFormat; }
