@@ -11,7 +11,8 @@ struct DeviceSetup {
     std::vector<HardwarePort> ports;
     std::vector<UInt32> channelLabels;    // of all streams, when they carry surround sound
     std::vector<UInt32> enabledChannels;  // of a choice of microphones: kChannelLabel_Discrete0 and up
-    UInt32 latency = 0;
+    UInt32 latency = 0;                   // frames
+    UInt32 latencyCycles = 0;             // on top of them
     UInt32 safetyOffset = 0;
 
     UInt32 Channels() const {

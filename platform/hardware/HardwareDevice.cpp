@@ -209,7 +209,9 @@ OSStatus HardwareDevice::GetSafetyOffset(UInt32 scope, PropertyReply& reply) con
   return reply.Give(In(scope).safetyOffset);
 }
 
-OSStatus HardwareDevice::GetLatency(UInt32 scope, PropertyReply& reply) const { return reply.Give(In(scope).latency); }
+OSStatus HardwareDevice::GetLatency(UInt32 scope, PropertyReply& reply) const {
+  return reply.Give(In(scope).latency + In(scope).latencyCycles * mSetup.cycleFrames);
+}
 
 OSStatus HardwareDevice::GetIsRunning(UInt32, PropertyReply& reply) const { return reply.Give(UInt32{IsRunning()}); }
 

@@ -76,7 +76,6 @@ class MixerChannel {
   static OSStatus MixInputProc(void* self, UInt32* ioActionFlags, const AudioTimeStamp* time, UInt32 bus, UInt32 frames,
                                AudioBufferList* ioData);
   bool Render(const AudioTimeStamp& time, UInt32 frames, AudioBufferList& data, bool isDirect);
-  void NoteEnd(const AudioTimeStamp& time);
   void ApplyDueParameters(UInt32 frames, SInt64 sampleTime);
   void UpdateVolume();
 

@@ -1,5 +1,6 @@
 #include "queue/engine/SubmixGraph.h"
 
+#include "Sonorix/AudioQueue.h"
 #include "platform/Saturate.h"
 #include "queue/engine/AQMEDevice.h"
 
@@ -88,6 +89,7 @@ void SubmixGraph::DisconnectChannel(MixerChannel& channel, bool awaitCycle) {
 OSStatus SubmixGraph::ConnectToMaster() {
   DisconnectFromMaster();
   const HvStreamBasicDescription& master = mDevice.OutputFormat();
+  if (master.channelsPerFrame == 0) return kQueueError_NoDevice;
   const HvAudioChannelLayout& surround = mDevice.OutputLayout();
   const bool isSurround = mKey.isMultichannel && surround.NumberChannels() != 0;
   const HvAudioChannelLayout layout =

@@ -304,10 +304,7 @@ void AUMultiChannelMixer::RenderInput(UInt32 bus, UInt32 actionFlags, const Audi
 
   const AudioBufferList& data = input.GetBufferList();
   const HvStreamBasicDescription& format = input.GetStreamFormat();
-  for (const AudioBuffer& buffer : Buffers(data)) {
-    // What the source did not fill is left over from earlier.
-    frames = std::min(frames, buffer.data ? buffer.dataByteSize / format.bytesPerFrame : 0);
-  }
+  frames = FramesIn(data, format, frames);  // the rest is left over from earlier
   if (mInputMeteringOn) input.Meters().Process(data, format, input.GetSamples(), frames);
   if (actionFlags & kRenderAction_OutputIsSilence || frames == 0) return;
   mMixDown.Add({data, input.GetSamples(), format.IsInterleaved(), *input.GetMixMap(), gain, input.Levels()}, frames,

@@ -9,14 +9,6 @@
 
 namespace {
 
-/// Far from the ends of the range, so that sums of times cannot pass them.
-XAudioTimeStamp Sane(XAudioTimeStamp time) {
-  constexpr SInt64 kFar = SInt64{1} << 60;
-  time.sampleTime = std::clamp(time.sampleTime, -kFar, kFar);
-  time.flags &= kQueueTimeFlags;
-  return time;
-}
-
 UInt32 CheckFrames(UInt64 frames) {
   if (frames > INT32_MAX) Throw(kParameterError);
   return static_cast<UInt32>(frames);

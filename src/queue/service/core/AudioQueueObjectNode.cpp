@@ -36,7 +36,7 @@ IONodeConnection& AudioQueueObject::Connect() {
     IONodeRequest request;
     request.isInput = isInput;
     request.device = mIsOffline ? AQIONodeSpecifier::kOffline : mDevice;
-    if (PassesThrough()) request.passThroughRate = mDataFormat.sampleRate;
+    request.passesThrough = PassesThrough();
     if (mOfflineFormat) {
       request.offlineFormat = &mOfflineFormat->format;
       request.offlineLayout = &mOfflineFormat->layout;

@@ -17,7 +17,8 @@ void AudioQueueObject::SetOfflineRender(std::optional<OfflineFormat> format, std
   if (isInput) Throw(kQueueError_WrongDirection);
   if (format && (!format->format.IsPCM() || !format->format.IsInterleaved())) Throw(kQueueError_FormatNotSupported);
   if (format) CheckFormat(false, format->format);
-  if (mIsOffline || format || node) StopAndTell();
+  if (!mIsOffline && !format && !node) return;
+  StopAndTell();
   Disconnect();
   mIsOffline = false;
   mOfflineFormat.reset();

@@ -106,7 +106,7 @@ UInt32 AudioQueueObject::Prime(UInt32 frames) {
 
 void AudioQueueObject::Start(const XAudioTimeStamp& startTime) {
   try {
-    StartAt(startTime);
+    StartAt(Sane(startTime));
   } catch (...) {
     StopAndTell();
     throw;
@@ -186,13 +186,12 @@ void AudioQueueObject::BeginRunning() {
 
 XAudioTimeStamp AudioQueueObject::NodeTimeOfStart(const XAudioTimeStamp& startTime) const {
   XAudioTimeStamp start = startTime;
-  if (mIsOffline && HasSampleTime(start)) return start;  // no cycle has told the node's time yet
-  if (HasSampleTime(start)) {
+  if (!HasSampleTime(start) && !HasHostTime(start)) start.flags = 0;
+  // Without a device no cycle has told the node's time yet.
+  if (HasSampleTime(start) && !mIsOffline) {
     start.sampleTime = timestampGenerator.DeviceTimeToIONodeTime(start.sampleTime, false);
-  } else if (!HasHostTime(start)) {
-    start.flags = 0;
   }
-  return start;
+  return Sane(start);
 }
 
 void AudioQueueObject::BeginPause(bool forInterruption) {
@@ -267,6 +266,7 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
   } else {
     resumeTime = mClock.LastCycle() + 2 * SInt64{Node().GetIOCycleSizeFrames()};
   }
+  resumeTime = Sane(AtSampleTime(resumeTime)).sampleTime;
   const IOHold io(*this);
   mClock.SetAnchor(resumeTime - mPausePosition);
   if (!isInput) Converter()->Player()->Start(AtSampleTime(mClock.Anchor()), mPausePosition);

@@ -10,9 +10,8 @@
 /// What a queue wants of the node through which it plays or records.
 struct IONodeRequest {
   bool isInput = false;
-  std::string device;  // as for AQIONodeSpecifier
-  /// For AC-3 that goes out as it is: the sample rate of the data.
-  std::optional<Float64> passThroughRate;
+  std::string device;          // as for AQIONodeSpecifier
+  bool passesThrough = false;  // AC-3 that goes out as it is
   /// For rendering without a device.
   const HvStreamBasicDescription* offlineFormat = nullptr;
   const HvAudioChannelLayout* offlineLayout = nullptr;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "queue/engine/ClientTime.h"
 
 /// The times that a message or a record can carry valid.
@@ -13,6 +15,14 @@ constexpr XAudioTimeStamp AtSampleTime(SInt64 sampleTime) {
   XAudioTimeStamp time;
   time.sampleTime = sampleTime;
   time.flags = kAudioTimeStamp_SampleTimeValid;
+  return time;
+}
+
+/// A client's time, held far from the ends of the range: sums with it cannot pass them.
+constexpr XAudioTimeStamp Sane(XAudioTimeStamp time) {
+  constexpr SInt64 kFar = SInt64{1} << 60;
+  time.sampleTime = std::clamp(time.sampleTime, -kFar, kFar);
+  time.flags &= kQueueTimeFlags;
   return time;
 }
 

@@ -9,7 +9,8 @@ using testing::Each;
 
 namespace {
 
-constexpr UInt32 kCycle = 512;
+/// With other processes and many threads.
+class QueueServerThreads : public QueueServerRig {};
 
 TEST_F(QueueServerRig, PlaysAQueueBitForBit) {
   PlayerQueue queue;
@@ -118,10 +119,9 @@ PEER(ManyBuffers) {
   return 0;
 }
 
-TEST_F(QueueServerRig, HandsEachBufferOfAnotherProcessBackOnce) {
-  device.SetClock(TestDevice::Clock::kFree);
-  EXPECT_EQ(Peer("ManyBuffers").Wait(), 0);
-  device.SetClock(TestDevice::Clock::kStepped);
+TEST_F(QueueServerThreads, HandsEachBufferOfAnotherProcessBackOnce) {
+  Peer application("ManyBuffers");
+  EXPECT_EQ(device.StepUntilReturned([&] { return application.Wait(); }), 0);
 }
 
 PEER(EightPlayers) {
@@ -146,7 +146,7 @@ size_t SharedBlocks() {
   return count;
 }
 
-TEST_F(QueueServerRig, OutlivesAClientThatIsKilled) {
+TEST_F(QueueServerThreads, OutlivesAClientThatIsKilled) {
   PlayerQueue own;
   const Samples samples = Noise(2 * 44100 * 2);
   own.Enqueue(samples);

@@ -193,13 +193,8 @@ PEER(Strange) {
 
 TEST_F(QueueServerRig, AnswersRequestsOfAnyContent) {
   const char* seconds = std::getenv("SONORIX_TEST_SECONDS");  // for a long run
-  device.SetClock(TestDevice::Clock::kFree);
-  {
-    Peer one("Strange", seconds ? seconds : "2"), other("Strange", seconds ? seconds : "2");
-    EXPECT_EQ(one.Wait(), 0);
-    EXPECT_EQ(other.Wait(), 0);
-  }
-  device.SetClock(TestDevice::Clock::kStepped);
+  Peer one("Strange", seconds ? seconds : "2"), other("Strange", seconds ? seconds : "2");
+  EXPECT_EQ(device.StepUntilReturned([&] { return one.Wait() + other.Wait(); }), 0);
   UInt32 queue = 0;
   EXPECT_EQ(RawClient().NewQueue(queue), 0);
 }
