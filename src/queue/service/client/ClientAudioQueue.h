@@ -48,8 +48,7 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   OSStatus FreeBuffer(AudioQueueBufferRef buffer);
   /// -50 for a buffer that is not this queue's.
   OSStatus GetBufferID(AudioQueueBufferRef buffer, UInt32& outID) const;
-  /// The carried bytes are as the message wants them.
-  OSStatus EnqueueBuffer(AudioQueueBufferRef buffer, AudioQueueIPC::EnqueueBuffer::In request, ByteSpan carried,
+  OSStatus EnqueueBuffer(const AudioQueueIPC::EnqueueBuffer::In& request, ByteSpan carried,
                          XAudioTimeStamp& outStartTime);
   /// Hands back what the application rendered to the ends itself.
   void CompleteOutput(std::span<const UInt32> bufferIDs);
