@@ -24,6 +24,10 @@ enum {
   kUnitSubtype_MultiChannelMixer = 0x6D636D78, /* 'mcmx': a mixer unit with any number of inputs */
   kUnitSubtype_3DMixer = 0x3364656D,           /* '3dem': a mixer unit that places sounds round the listener */
 
+  /* Of the type of format converters: faster or slower at the same pitch. */
+  kUnitSubtype_SimpleTime = 0x6970746D,     /* 'iptm': seven speeds, with little work */
+  kUnitSubtype_OverlapAddTime = 0x6970746F, /* 'ipto': any speed */
+
   /* Effects. */
   kUnitSubtype_LowPassFilter = 0x6C706173,     /* 'lpas' */
   kUnitSubtype_HighPassFilter = 0x68706173,    /* 'hpas' */
@@ -207,6 +211,9 @@ enum {
 };
 
 enum { kPanningAlgorithm_EqualPower = 0, kPanningAlgorithm_SphericalHead = 1 /* for headphones */ };
+
+/* Of the units that change the speed. */
+enum { kStretchParameter_Rate = 0 /* 0.5 to 2 */ };
 
 /* Parameters of the filter units. */
 enum {

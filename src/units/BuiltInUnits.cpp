@@ -1,6 +1,7 @@
 #include "units/framework/BuiltInUnits.h"
 
 extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit, k3DMixerUnit;
+extern const BuiltInUnit kSimpleTimeUnit, kOverlapAddTimeUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
     kPeakLimiterUnit, kDynamicsProcessorUnit;
@@ -11,6 +12,10 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kGenericOutputUnit,
       &kMultiChannelMixerUnit,
       &k3DMixerUnit,
+
+      // Players.
+      &kSimpleTimeUnit,
+      &kOverlapAddTimeUnit,
 
       // Effects.
       &kLowPassUnit,

@@ -76,6 +76,8 @@ void AUElement::RestoreState(ByteReader& data) {
 
 AUIOElement::AUIOElement(AUBase& unit) : AUElement(unit) { AUIOElement::SetStreamFormat(unit.DefaultFormat()); }
 
+RenderGate& AUIOElement::Gate() { return mUnit.Gate(); }
+
 void AUIOElement::SetStreamFormat(const HvStreamBasicDescription& format) {
   Allocate(format, mUnit.HasBuffers() ? mUnit.GetMaxFramesPerSlice() : 0);
   mFormat = format;
@@ -97,8 +99,8 @@ void AUIOElement::RemoveAudioChannelLayout() { Throw(kUnitError_InvalidPropertyV
 
 void AUInputElement::SetSource(const Source& source) {
   const bool isNone = !source.unit && !source.procedure;
-  mSource.Set(mUnit.Gate(), isNone ? nullptr : std::make_shared<const Source>(source));
-  mUnit.Gate().WaitForRender();
+  mSource.Set(Gate(), isNone ? nullptr : std::make_shared<const Source>(source));
+  Gate().WaitForRender();
 }
 
 void AUInputElement::SetConnection(const AudioUnitConnection& connection) {
