@@ -41,7 +41,7 @@ class PropertyReply {
     ValueTranslation translation;
     if (mSize < sizeof translation) return kHardwareError_PropertySize;
     std::memcpy(&translation, mData, sizeof translation);
-    QLTypeRef text;
+    QLStringRef text;
     if (!translation.input || translation.inputSize != sizeof text) return kHardwareError_PropertySize;
     if (!translation.output || translation.outputSize < sizeof(HardwareObject)) return kHardwareError_PropertySize;
     std::memcpy(&text, translation.input, sizeof text);

@@ -77,14 +77,13 @@ OSStatus HardwareSystem::GetDevices(UInt32, PropertyReply& reply) const {
 }
 
 OSStatus HardwareSystem::GetDeviceForUID(UInt32, PropertyReply& reply) const {
-  return reply.Translate([this](QLTypeRef uid) {
-    const auto device = std::ranges::find(mDevices, QLUTF8(QLAs<QLStringRef>(uid)), &HardwareDevice::UID);
+  return reply.Translate([this](QLStringRef uid) {
+    const auto device = std::ranges::find(mDevices, QLUTF8(uid), &HardwareDevice::UID);
     return device == mDevices.end() ? 0 : (*device)->ID();
   });
 }
 
 OSStatus HardwareSystem::GetPlugInForBundleID(UInt32, PropertyReply& reply) const {
-  return reply.Translate([](QLTypeRef bundleID) {
-    return QLUTF8(QLAs<QLStringRef>(bundleID)) == kVirtualDevicesBundleID ? VirtualDevicesPlugIn::kID : 0;
-  });
+  return reply.Translate(
+      [](QLStringRef bundleID) { return QLUTF8(bundleID) == kVirtualDevicesBundleID ? VirtualDevicesPlugIn::kID : 0; });
 }

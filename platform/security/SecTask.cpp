@@ -52,8 +52,8 @@ QLRef ReadGrants() {
   return QLReadPropertyListFile("/proc/self/fd/" + std::to_string(file.Get()));  // the one that has been tested
 }
 
-QLTypeRef ValueFor(QLDictionaryRef dictionary, const char* key) {
-  return QLDictionaryGetValue(dictionary, QLRef::Adopt(QLStringCreateWithUTF8(key)));
+QLTypeRef ValueFor(QLTypeRef dictionary, const char* key) {
+  return QLDictionaryGetValue(QLAs<QLDictionaryRef>(dictionary), QLRef::Adopt(QLStringCreateWithUTF8(key)));
 }
 
 }  // namespace

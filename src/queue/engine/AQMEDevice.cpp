@@ -46,8 +46,8 @@ AQMEDevice::AQMEDevice(const AudioStreamBasicDescription& offlineFormat, const A
     : AQMEDevice(kPseudoDevice_Offline, std::make_shared<AQMEIO_Offline>(offlineFormat)) {
   {
     const HvMutex::Locker lock(Mutex());
-    IO_AdaptToDevice(0);
     if (offlineLayout) mOutputLayout = offlineLayout;
+    IO_AdaptToDevice(0);
     ThrowIfError(mIOUnit->Initialize());
     ThrowIfError(EnsureIO());
   }

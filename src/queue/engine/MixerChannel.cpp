@@ -138,6 +138,7 @@ OSStatus MixerChannel::Connect() {
   mGains.TakeChanges();
   mAppliedGain = std::nanf("");  // the bus may have been another channel's
   UpdateVolume();
+  if (mPan != 0) SetPan(mPan);
   const XAUMixer& mixer = mGraph.Mixer();
   mIsConnected = true;
   const OSStatus status = mLast ? mixer.Connect(mBus, *mLast) : mixer.Connect(mBus, Source());
@@ -171,8 +172,8 @@ bool MixerChannel::IsSteady() {
 }
 
 bool MixerChannel::RenderDirectly(const AudioTimeStamp& time, UInt32 frames, AudioBufferList& data) {
-  if (mEQDirectRender.unit && HasEQEffect()) {
-    return mEQDirectRender.procedure(mEQDirectRender.unit, &time, &data, frames) == kNoError;
+  if (mEQDirectRender.client && HasEQEffect()) {
+    return mEQDirectRender.procedure(mEQDirectRender.client, &time, &data, frames) == kNoError;
   }
   return Render(time, frames, data, true);
 }

@@ -284,7 +284,7 @@ void AUBase::SetFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescript
   if (!ValidFormat(scope, element, format)) Throw(kUnitError_FormatNotSupported);
   if (format.IsEqual(current, false)) return;
   if (!IsStreamFormatWritable(scope, element)) Throw(kUnitError_PropertyNotWritable);
-  const RenderGate::Pause pause(mGate);
+  const RenderGate::Pause pause(BusOf(scope, element).Gate());
   ChangeStreamFormat(scope, element, current, format);
 }
 
@@ -341,7 +341,7 @@ const AUPropertyRow& AUBase::FindPropertyRow(UInt32 id, UInt32 scope) const {
   for (const auto& table : mPropertyTables) {
     for (const AUPropertyRow& row : table) {
       if (row.id != id) continue;
-      if (!IsInScopes(row.scopes, scope)) Throw(kUnitError_InvalidScope);
+      if (!IsInScopes(row.rules.scopes, scope)) Throw(kUnitError_InvalidScope);
       return row;
     }
   }
@@ -351,22 +351,20 @@ const AUPropertyRow& AUBase::FindPropertyRow(UInt32 id, UInt32 scope) const {
 AUBase::PropertyInfo AUBase::GetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element) {
   const AUPropertyRow& row = FindPropertyRow(id, scope);
   SafeGetElement(scope, element);
-  return {row.size, row.set != nullptr};
+  const auto info = row.Info(*this, {scope, element});
+  return {info.size, info.writable};
 }
 
 void AUBase::GetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue) {
-  const AUPropertyRow& row = FindPropertyRow(id, scope);
-  if (!row.get) Throw(kUnitError_InvalidProperty);
-  row.get(*this, scope, element, outValue);
+  UInt32 room = UINT32_MAX;  // the caller has made it from the size that the information tells
+  FindPropertyRow(id, scope).Get(*this, room, outValue, {scope, element});
 }
 
 void AUBase::SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) {
   const AUPropertyRow& row = FindPropertyRow(id, scope);
-  if (!row.set) Throw(kUnitError_PropertyNotWritable);
-  if (size < row.size) Throw(kUnitError_InvalidPropertyValue);
   std::optional<RenderGate::Pause> pause;
-  if (!row.setWhileRendering) pause.emplace(mGate);
-  row.set(*this, scope, element, value);
+  if (row.set && !row.rules.setWhileRendering) pause.emplace(mGate);
+  row.Set(*this, {static_cast<const UInt8*>(value), size}, {scope, element});
 }
 
 void AUBase::RemovePropertyValue(UInt32, UInt32, UInt32) { Throw(kUnitError_InvalidPropertyValue); }

@@ -130,7 +130,7 @@ TEST_F(Nodes, BalanceNoticesReachThem) {
 }
 
 /// Coded sound reaches a digital output byte for byte, while others play on the same device.
-TEST(PassThrough, KeepsThePackets) {
+TEST_F(Nodes, PassCodedPacketsOn) {
   TestDevice device("Digital");
   const AudioStreamBasicDescription plain = TestDevice::PCMFormat(48000);
   device.SetStreams({plain, TestDevice::CodedFormat()}, {plain});
