@@ -112,6 +112,11 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
 
   /// Chooses the shortest way from the players to the device.
   void EvaluateGraphForOptimizations();
+  /// Whether the channel goes past the mixers when nothing about it changes.
+  bool HasFastPath(const MixerChannel& channel) const {
+    const auto plan = mPlan.Get();
+    return plan && plan->fastChannel == &channel;
+  }
   /// Has all players step back as far as the one that ducks them most wants.
   void ApplyDucking();
 

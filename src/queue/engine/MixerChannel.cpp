@@ -172,8 +172,8 @@ bool MixerChannel::IsSteady() {
 }
 
 bool MixerChannel::RenderDirectly(const AudioTimeStamp& time, UInt32 frames, AudioBufferList& data) {
-  if (mEQDirectRender.unit && HasEQEffect()) {
-    return mEQDirectRender.procedure(mEQDirectRender.unit, &time, &data, frames) == kNoError;
+  if (mEQDirectRender.client && HasEQEffect()) {
+    return mEQDirectRender.procedure(mEQDirectRender.client, &time, &data, frames) == kNoError;
   }
   return Render(time, frames, data, true);
 }

@@ -57,6 +57,20 @@ TEST(Device, GivesUpOnOneThatDoesNotRun) {
   EXPECT_THROW(AQMEDevice(12345), OSStatus);
 }
 
+TEST(Device, MayDisappear) {
+  auto device = std::make_unique<TestDevice>("Gone soon");
+  AQMEDevice node(device->ID());
+  Player player(Tone);
+  node.AddIOClient(player);
+  ASSERT_EQ(device->StepUntilReturned([&] { return node.AddRunningClient(player, true); }), 0);
+  device.reset();
+  const auto start = Clock::now();
+  node.RemoveRunningClient(player, true);
+  EXPECT_NE(node.AddRunningClient(player, true), 0);
+  EXPECT_LT(Clock::now() - start, 9s);
+  node.RemoveIOClient(player);
+}
+
 /// Players keep the samples that the mixers take; others get what suits the device.
 TEST(Device, DecidesOnFormats) {
   constexpr auto kFloat = PCM::kFloat32, kInt = PCM::kInt16, kFixed = PCM::kFixed824;

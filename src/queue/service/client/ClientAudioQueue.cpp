@@ -1,7 +1,6 @@
 #include "queue/service/client/ClientAudioQueue.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "queue/service/client/AQClientMgr.h"
 #include "queue/service/protocol/QueueBufferBlock.h"
@@ -13,7 +12,15 @@ MessageTarget ClientAudioQueue::FindServer() {
 }
 
 void ClientAudioQueue::Invalidate() {
-  if (mIsGone.exchange(true)) return;
+  if (!mIsGone.exchange(true)) ExpectNoBuffers();
+}
+
+void ClientAudioQueue::EndCallbacks() {
+  mIsDisposed = true;
+  ExpectNoBuffers();
+}
+
+void ClientAudioQueue::ExpectNoBuffers() {
   const HvMutex::Locker lock(mBufferCountGuard);
   mEnqueuedBuffers = 0;
   mBufferCountGuard.NotifyAll();
@@ -72,9 +79,8 @@ ClientAudioQueue::Buffer* ClientAudioQueue::FindBuffer(UInt32 id) const {
   return found == mBuffers.end() ? nullptr : found->get();
 }
 
-OSStatus ClientAudioQueue::EnqueueBuffer(AudioQueueBufferRef buffer, AudioQueueIPC::EnqueueBuffer::In request,
-                                         ByteSpan carried, XAudioTimeStamp& outStartTime) {
-  if (const OSStatus status = GetBufferID(buffer, request.buffer)) return status;
+OSStatus ClientAudioQueue::EnqueueBuffer(const AudioQueueIPC::EnqueueBuffer::In& request, ByteSpan carried,
+                                         XAudioTimeStamp& outStartTime) {
   {
     const HvMutex::Locker lock(mBufferCountGuard);
     if (mHandBackCalls > 0) return kQueueError_EnqueueDuringReset;

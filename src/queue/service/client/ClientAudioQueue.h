@@ -41,15 +41,14 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   void Invalidate();
   bool IsGone() const { return mIsGone; }
   /// The application has let go of the queue: it is not called any more.
-  void EndCallbacks() { mIsDisposed = true; }
+  void EndCallbacks();
 
   // Buffers. The request has the capacities, and handles of the caller's own memory, if it is to be used.
   OSStatus AllocateBuffer(const AudioQueueIPC::AllocateBuffer::In& request, AudioQueueBufferRef& outBuffer);
   OSStatus FreeBuffer(AudioQueueBufferRef buffer);
   /// -50 for a buffer that is not this queue's.
   OSStatus GetBufferID(AudioQueueBufferRef buffer, UInt32& outID) const;
-  /// The carried bytes are as the message wants them.
-  OSStatus EnqueueBuffer(AudioQueueBufferRef buffer, AudioQueueIPC::EnqueueBuffer::In request, ByteSpan carried,
+  OSStatus EnqueueBuffer(const AudioQueueIPC::EnqueueBuffer::In& request, ByteSpan carried,
                          XAudioTimeStamp& outStartTime);
   /// Hands back what the application rendered to the ends itself.
   void CompleteOutput(std::span<const UInt32> bufferIDs);
@@ -91,6 +90,7 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   template <class Call>
   void HandBack(Call&& call);
   void BufferCameBack();
+  void ExpectNoBuffers();
   void ServicePendingCallbacks();
   bool HasListener(UInt32 propertyID) const;
 
