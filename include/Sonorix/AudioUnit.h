@@ -24,6 +24,10 @@ enum {
   kUnitSubtype_MultiChannelMixer = 0x6D636D78, /* 'mcmx': a mixer unit with any number of inputs */
   kUnitSubtype_3DMixer = 0x3364656D,           /* '3dem': a mixer unit that places sounds round the listener */
 
+  /* Of the type of format converters: faster or slower at the same pitch. */
+  kUnitSubtype_SimpleTime = 0x6970746D,     /* 'iptm': seven speeds, with little work */
+  kUnitSubtype_OverlapAddTime = 0x6970746F, /* 'ipto': any speed */
+
   /* Effects. */
   kUnitSubtype_LowPassFilter = 0x6C706173,     /* 'lpas' */
   kUnitSubtype_HighPassFilter = 0x68706173,    /* 'hpas' */
@@ -36,6 +40,7 @@ enum {
   kUnitSubtype_Distortion = 0x64697374,        /* 'dist' */
   kUnitSubtype_PeakLimiter = 0x6C6D7472,       /* 'lmtr' */
   kUnitSubtype_DynamicsProcessor = 0x64636D70, /* 'dcmp': a compressor and a gate */
+  kUnitSubtype_MatrixReverb = 0x72766232,      /* 'rvb2' */
   /* In the media server only. */
   kUnitSubtype_Biquad = 0x70627164,    /* 'pbqd' */
   kUnitSubtype_Volume = 0x766F6C75,    /* 'volu' */
@@ -208,6 +213,9 @@ enum {
 
 enum { kPanningAlgorithm_EqualPower = 0, kPanningAlgorithm_SphericalHead = 1 /* for headphones */ };
 
+/* Of the units that change the speed. */
+enum { kStretchParameter_Rate = 0 /* 0.5 to 2 */ };
+
 /* Parameters of the filter units. */
 enum {
   kPassFilterParameter_Cutoff = 0,    /* of the low and the high pass: hertz */
@@ -267,6 +275,16 @@ enum {
   kDynamicsParameter_CompressionAmount = 1000,
   kDynamicsParameter_InputLevel = 2000,
   kDynamicsParameter_OutputLevel = 3000
+};
+
+enum {
+  kReverbParameter_DryWetMix = 0,    /* percent; half a percent at first */
+  kReverbParameter_Gain = 1,         /* dB, of the echoes */
+  kReverbParameter_MinDelayTime = 2, /* seconds, as all times */
+  kReverbParameter_MaxDelayTime = 3,
+  kReverbParameter_LowDecayTime = 4,
+  kReverbParameter_HighDecayTime = 5,
+  kReverbParameter_RandomizeReflections = 6 /* 1 to 1000: another room of the same size */
 };
 
 typedef struct AudioUnitParameterHistoryInfo {

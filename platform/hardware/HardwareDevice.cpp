@@ -220,7 +220,11 @@ OSStatus HardwareDevice::GetActivePorts(UInt32 scope, PropertyReply& reply) cons
 }
 
 OSStatus HardwareDevice::GetEnabledInputChannels(UInt32, PropertyReply& reply) const {
-  return reply.GiveList(std::span(mSetup.input.enabledChannels));
+  std::vector<UInt32> channels = mSetup.input.enabledChannels;
+  if (channels.empty()) {
+    for (UInt32 i = 0; i < mSetup.input.Channels(); ++i) channels.push_back(kChannelLabel_Discrete0 + i);
+  }
+  return reply.GiveList(std::span(channels));
 }
 
 template <UInt32 selector>

@@ -35,7 +35,7 @@ SoundCardDriver::Card::Card(const AlsaCalls& alsa, const std::string& name, cons
     : output(alsa, name, SND_PCM_STREAM_PLAYBACK, wanted ? &wanted->output.streams[0] : nullptr) {
   try {
     // The directions of a device share their sample rate.
-    auto format = wanted ? wanted->input.streams[0] : output.Format();
+    const auto format = wanted ? wanted->input.streams[0] : output.Format();
     input = std::make_unique<SoundCardStream>(alsa, name, SND_PCM_STREAM_CAPTURE, &format);
   } catch (const std::runtime_error&) {
     // It only plays.
@@ -138,15 +138,23 @@ DeviceDriver::Waited SoundCardDriver::Wait(const CyclePlan& plan, DeviceClock& c
     TakeFoundCard();
     if (mCard) Play();
   }
+  const UInt64 cycle = NanosecondsOf(mFrames / plan.sampleRate);
+  UInt64 deadline = HostTimeAfter(cycle + kMostDelay);
   Waited result = Waited::kEnough;
   while (mCard && mKeepsTime) {
     const SInt64 available = mCard->output.Available();
     const UInt64 now = mach_absolute_time();
-    if (available == -EPIPE) {
+    const bool hasRunDry = available == -EPIPE;
+    if (hasRunDry && result == Waited::kEnough) {
       position = std::max<SInt64>(position, std::llround(clock.SampleTime(now)));
       result = Waited::kTooLong;
       Play();
+      deadline = HostTimeAfter(cycle + kMostDelay);
       continue;
+    }
+    if (hasRunDry || now > deadline) {
+      mKeepsTime = false;  // it plays nothing, and time goes on without it
+      break;
     }
     if (available < 0) {
       LoseCard();
@@ -160,10 +168,6 @@ DeviceDriver::Waited SoundCardDriver::Wait(const CyclePlan& plan, DeviceClock& c
       const SInt64 correction = std::exchange(mIsClockNew, false) ? error : error / kClockSmoothing;
       clock.Set(sampleTime, expected + static_cast<UInt64>(correction), plan.sampleRate);
       return result;
-    }
-    if (now > clock.HostTime(static_cast<Float64>(position + mFrames)) + kMostDelay) {
-      mKeepsTime = false;  // it has stopped, and time goes on without it
-      break;
     }
     SleepFor(std::max(kShortestSleep, NanosecondsOf(static_cast<Float64>(mFrames - available) / plan.sampleRate)));
   }

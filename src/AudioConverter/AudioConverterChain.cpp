@@ -44,6 +44,7 @@ ChannelLayoutPair AudioConverterChain::GetPCMChainLayouts() {
 }
 
 void AudioConverterChain::Build() {
+  mMustRebuild = false;
   for (const auto& step : mSteps) step->GetChainBuildSettings(mSettings);
   const Steps replaced = std::exchange(mSteps, {});
   mCodec = nullptr;
@@ -59,13 +60,6 @@ void AudioConverterChain::Build() {
   mSettings.codec.reset();
   mKeepsFrames = !mCodec && std::all_of(mSteps.begin(), mSteps.end(), [](const auto& step) {
     return step->Source().sampleRate == step->Destination().sampleRate;
-  });
-}
-
-OSStatus AudioConverterChain::RebuildConverterChain() noexcept {
-  return CatchStatus(kMemoryFullError, kMemoryFullError, [this] {
-    Build();
-    return kNoError;
   });
 }
 
@@ -168,7 +162,7 @@ void AudioConverterChain::EnableInstrumentation(bool on) {
   for (const auto& step : mSteps) step->EnableInstrumentation(on);
 }
 
-QLArrayRef AudioConverterChain::CopyInstrumentationData() const {
+QLRef AudioConverterChain::CopyInstrumentationData() const {
   HvQLArray data;
   if (mInstrumented) {
     ProfileUtilities::AddKeyValueToArray(data, "packets in", mInput.PacketCount());
@@ -181,7 +175,7 @@ QLArrayRef AudioConverterChain::CopyInstrumentationData() const {
       }
     }
   }
-  return QLRetained(data.Get());
+  return QLRef::Retain(data.Get());
 }
 
 OSStatus AudioConverterChain::AcquireOrReleaseHardware(bool acquire) {

@@ -54,13 +54,13 @@ class AudioConverterChain final : public AudioConverter {
   /// Counts packets and measures calls from now on.
   void EnableInstrumentation(bool on);
   /// Empty while nothing is measured. The caller releases it.
-  QLArrayRef CopyInstrumentationData() const;
+  QLRef CopyInstrumentationData() const;
 
-  /// Builds the steps for the formats and settings as they are now. This deletes every step, also the one that asks
-  /// for it, which must touch nothing of its own afterwards. A chain that cannot be built is left without steps and
-  /// answers 'op??'.
+  /// Builds the steps for the formats and settings as they are now, in place of those that there are. A chain that
+  /// cannot be built is left without steps and answers 'op??'.
   void Build();
-  OSStatus RebuildConverterChain() noexcept;
+  /// For steps: builds anew when the property call under way has returned from them, with its status as the call's.
+  void RebuildAfterCall() { mMustRebuild = true; }
 
  private:
   OSStatus Render(UInt32& ioPackets, AudioBufferList& ioOutput, AudioStreamPacketDescription* outDescriptions);
@@ -71,6 +71,7 @@ class AudioConverterChain final : public AudioConverter {
   CallerInput mInput;
   bool mKeepsFrames = false;  // each frame of the output comes from one frame of the input
   bool mEndOfStream = false;
+  bool mMustRebuild = false;
   bool mInstrumented = false;
   ProfileStatistics mRenderStatistics;
   UInt32 mOutputPackets = 0;

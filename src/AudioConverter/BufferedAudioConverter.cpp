@@ -40,19 +40,6 @@ void BufferedAudioConverter::PrintConverter(FILE* file, const char* indent) cons
   std::fprintf(file, "%s  Output: %s\n", indent, Destination().AsString(text, sizeof text));
 }
 
-OSStatus BufferedAudioConverter::GetPropertyInfo(UInt32, UInt32*, UInt8*) {
-  return kConverterError_PropertyNotSupported;
-}
-OSStatus BufferedAudioConverter::GetProperty(UInt32, UInt32&, void*) { return kConverterError_PropertyNotSupported; }
-OSStatus BufferedAudioConverter::SetProperty(UInt32, UInt32, const void*) {
-  return kConverterError_PropertyNotSupported;
-}
-
-OSStatus BufferedAudioConverter::GetPropertySettings(QLDictionaryRef& outSettings) {
-  outSettings = nullptr;
-  return kNoError;
-}
-
 OSStatus BufferedAudioConverter::FillBuffer(UInt32& ioPackets, AudioBufferList& ioOutput,
                                             AudioStreamPacketDescription* outDescriptions) {
   const UInt32 wanted = ioPackets;

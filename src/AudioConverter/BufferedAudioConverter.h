@@ -1,6 +1,7 @@
 #pragma once
 
 #include "AudioConverter/AudioConverter.h"
+#include "AudioConverter/ConverterProperty.h"
 #include "utility/HvBufferList.h"
 
 class AudioConverterChain;
@@ -29,10 +30,18 @@ class BufferedAudioConverter {
   /// Forgets the stream so far. Formats and properties stay.
   virtual OSStatus Reset() { return kNoError; }
 
-  /// A property that the step does not know answers 'prop', so that the chain asks elsewhere.
-  virtual OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable);
-  virtual OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue);
-  virtual OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value);
+  using PropertyRow = ::PropertyRow<BufferedAudioConverter, ConverterPropertyRules>;
+  /// Null for a property that the step does not know.
+  virtual const PropertyRow* FindProperty(UInt32 /*id*/) const { return nullptr; }
+  /// The value of a property, or the answer to a question. Throws 'prop' when the step does not know it.
+  template <class Value>
+  Value AskProperty(UInt32 id, Value value = {}) {
+    const PropertyRow* property = FindProperty(id);
+    if (!property) Throw(kConverterError_PropertyNotSupported);
+    UInt32 size = sizeof value;
+    property->Get(*this, size, &value);
+    return value;
+  }
 
   /// Writes the properties that must survive when the chain is built anew.
   virtual void GetChainBuildSettings(ChainBuildSettings&) {}
@@ -42,8 +51,8 @@ class BufferedAudioConverter {
 
   /// The step's properties as a dictionary for a settings panel. Its "converter" entry names the step.
   virtual bool HasPropertySettings() { return false; }
-  virtual OSStatus GetPropertySettings(QLDictionaryRef& outSettings);
-  virtual OSStatus SetPropertySettings(QLDictionaryRef) { return kNoError; }
+  virtual QLRef GetPropertySettings() { return {}; }
+  virtual void SetPropertySettings(QLDictionaryRef) {}
 
   virtual void EnableInstrumentation(bool) {}
   /// An object that the caller releases, or null.

@@ -1,15 +1,13 @@
 #pragma once
 
 #include "AudioConverter/BufferedAudioConverter.h"
-#include "AudioConverter/PropertyTable.h"
 
 /// A step whose packets have a constant size on both sides and that gives a packet for each one it takes.
 class CBRConverter : public BufferedAudioConverter {
  public:
   using BufferedAudioConverter::BufferedAudioConverter;
 
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override;
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
+  const PropertyRow* FindProperty(UInt32 id) const override;
 
  protected:
   /// Converts that many frames from the start of the input buffers to the start of the output buffers.
@@ -18,12 +16,11 @@ class CBRConverter : public BufferedAudioConverter {
  private:
   OSStatus RenderOutput(UInt32& ioPackets, const AudioBufferList& output) final;
 
-  OSStatus GetInputSizeForOutputSize(UInt32&, void* ioValue);
-  OSStatus GetOutputSizeForInputSize(UInt32&, void* ioValue);
-  OSStatus GetInputPacketSize(UInt32&, void* outValue);
-  OSStatus GetOutputPacketSize(UInt32&, void* outValue);
-  OSStatus GetMaximumInputSize(UInt32&, void* outValue);
-  static const PropertyRow<CBRConverter> kProperties[];
+  void AskInputSize(UInt32& ioBytes) const;
+  void AskOutputSize(UInt32& ioBytes) const;
+  UInt32 GetInputPacketSize() const { return Source().bytesPerPacket; }
+  UInt32 GetOutputPacketSize() const { return Destination().bytesPerPacket; }
+  UInt32 GetMaximumInputSize() const { return UINT32_MAX; }
 };
 
 /// The only step of a chain whose two formats are the same.
@@ -32,8 +29,10 @@ class BlockCopyConverter : public CBRConverter {
   using CBRConverter::CBRConverter;
 
   const char* ConverterName() const override { return "BlockCopyConverter"; }
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
+  const PropertyRow* FindProperty(UInt32 id) const override;
 
  private:
+  UInt32 GetMinimumSize() const { return 1; }
+
   void ConvertBufferList(UInt32 frames, const AudioBufferList& input, const AudioBufferList& output) override;
 };

@@ -1,13 +1,10 @@
 #include <algorithm>
-#include <cstring>
-#include <iterator>
 #include <numeric>
 #include <optional>
 #include <utility>
 #include <vector>
 
 #include "AudioConverter/AudioConverterChain.h"
-#include "AudioConverter/PropertyTable.h"
 #include "format/FormatInformation.h"
 #include "utility/HvQLCollections.h"
 #include "utility/MediaServer.h"
@@ -16,43 +13,27 @@ namespace {
 
 enum class End { kInput, kOutput };
 
-/// The codec's, whatever it makes of them.
-constexpr UInt32 kCodecProperties[] = {
-    kConverterProperty_SourceFormat,
-    kConverterProperty_DestinationFormat,
-    kConverterProperty_ApplicableBitRates,
-    kConverterProperty_AvailableChannelLayouts,
-    kConverterProperty_ApplicableSampleRates,
-    kConverterProperty_EncoderSampleRate,
-    kConverterProperty_BitRate,
-    kConverterProperty_CodecQuality,
-    kConverterProperty_EncoderCookie,
-    kConverterProperty_DecoderCookie,
-    kConverterProperty_FormatList,
-    FourCC("scdc"),
-    kConverterProperty_AvailableBitRates,
-    kConverterProperty_AvailableSampleRates,
-};
-constexpr UInt32 kSampleRateProperties[] = {
-    kConverterProperty_PrimeMethod,       FourCC("srca"), FourCC("srci"), kConverterProperty_SampleRateInitialPhase,
-    kConverterProperty_SampleRateQuality,
-};
-constexpr UInt32 kShortestFormat = offsetof(AudioStreamBasicDescription, reserved);
+/// A property that only the codec knows.
+struct CodecsProperty {
+  UInt32 id;
 
-template <size_t kSize>
-bool Contains(const UInt32 (&list)[kSize], UInt32 propertyID) {
-  return std::find(std::begin(list), std::end(list), propertyID) != std::end(list);
-}
+  PropertyInfo Info(CodecStep& codec) const { return codec.GetCodecPropertyInfo(id); }
+  void Get(CodecStep& codec, UInt32& ioSize, void* outValue) const { codec.GetCodecProperty(id, ioSize, outValue); }
+  void Set(CodecStep& codec, ByteSpan value) const { codec.SetCodecProperty(id, value); }
+};
 
 /// The properties of a chain: answered by one of its steps, or here from the settings that shape it.
 class ChainProperties {
  public:
+  using PropertyRow = ::PropertyRow<ChainProperties, ConverterPropertyRules>;
+
   explicit ChainProperties(AudioConverterChain& chain) : mChain(chain) {}
 
-  /// The step that answers a property alone, or null.
-  BufferedAudioConverter* GetPropertyDelegate(UInt32 propertyID) const;
+  /// Calls the body with whoever answers for the chain, and with the property there.
+  template <class Body>
+  void Answer(UInt32 id, Body&& body);
 
-  static const PropertyRow<ChainProperties> kRows[];
+  static const PropertyRow* FindProperty(UInt32 id);
 
  private:
   using Self = ChainProperties;
@@ -63,157 +44,158 @@ class ChainProperties {
   HvAudioChannelLayout& SavedLayout(End end) {
     return end == End::kInput ? mChain.Layouts().input : mChain.Layouts().output;
   }
+  /// The step whose property is the chain's, or null.
+  BufferedAudioConverter* StepForChain(UInt32 id) const;
   /// The first or the last step, leaving out the codec, that knows a property.
-  BufferedAudioConverter* FirstStepWith(UInt32 propertyID) const;
-  BufferedAudioConverter* LastStepWith(UInt32 propertyID) const;
-  OSStatus SetAndRebuild(UInt32& setting, const void* value);
+  BufferedAudioConverter* FirstStepWith(UInt32 id) const;
+  BufferedAudioConverter* LastStepWith(UInt32 id) const;
+  void SetAndRebuild(UInt32& setting, UInt32 value);
 
   template <End kEnd>
-  OSStatus GetFormat(UInt32& ioSize, void* outValue);
+  AudioStreamBasicDescription GetFormat() const;
   template <End kEnd>
-  OSStatus SetFormat(UInt32 size, const void* value);
-  OSStatus DescribeFormat(UInt32& ioSize, bool& ioWritable);
+  void SetFormat(const AudioStreamBasicDescription& given);
+  PropertyInfo DescribeFormat() const { return {sizeof(AudioStreamBasicDescription), false}; }
 
   template <End kEnd>
-  OSStatus GetChannelLayout(UInt32& ioSize, void* outValue);
+  HvAudioChannelLayout GetChannelLayout() {
+    return ResolveLayout(kEnd);
+  }
   template <End kEnd>
-  OSStatus SetChannelLayout(UInt32 size, const void* value);
-  template <End kEnd>
-  OSStatus DescribeChannelLayout(UInt32& ioSize, bool& ioWritable);
+  void SetChannelLayout(ByteSpan value);
   HvAudioChannelLayout ResolveLayout(End end);
   std::optional<OSStatus> AskCodecForLayout(End end, HvAudioChannelLayout& outLayout) const;
   std::optional<OSStatus> OfferLayoutToCodec(End end, const AudioChannelLayout& layout, UInt32 size, UInt32 channels);
 
   BufferedAudioConverter* ReorderStep() const;
-  UInt32 ChannelMapSize() const { return mChain.Formats().destination.channelsPerFrame * sizeof(SInt32); }
-  OSStatus GetChannelMap(UInt32& ioSize, void* outValue);
-  OSStatus SetChannelMap(UInt32 size, const void* value);
-  OSStatus DescribeChannelMap(UInt32& ioSize, bool& ioWritable);
+  std::vector<SInt32> GetChannelMap() const;
+  void SetChannelMap(std::span<const SInt32> map);
 
-  OSStatus GetBitDepthHint(UInt32&, void* outValue);
-  OSStatus SetBitDepthHint(UInt32, const void* value);
-  OSStatus DescribeBitDepthHint(UInt32&, bool&);
-  OSStatus GetInputSizeForOutputSize(UInt32& ioSize, void* ioValue);
-  OSStatus GetOutputSizeForInputSize(UInt32& ioSize, void* ioValue);
-  OSStatus GetPrimeInfo(UInt32&, void* outValue);
-  OSStatus DescribePrimeInfo(UInt32& ioSize, bool&);
+  void RequireEncoder() const;
+  UInt32 GetBitDepthHint() const;
+  void SetBitDepthHint(UInt32 bits);
+  PropertyInfo DescribeBitDepthHint() const;
+  void AskInputSize(UInt32& ioBytes) const;
+  void AskOutputSize(UInt32& ioBytes) const;
+  bool HasPrimeInfo() const;
+  AudioConverterPrimeInfo GetPrimeInfo() const;
+  PropertyInfo DescribePrimeInfo() const {
+    return {HasPrimeInfo() ? UInt32{sizeof(AudioConverterPrimeInfo)} : 0, false};
+  }
 
-  OSStatus GetDitherBitDepth(UInt32& ioSize, void* outValue);
-  OSStatus SetDitherBitDepth(UInt32 size, const void* value);
-  OSStatus GetDitherAlgorithm(UInt32&, void* outValue);
-  OSStatus SetDitherAlgorithm(UInt32, const void* value);
-  OSStatus GetDownmix(UInt32&, void* outValue);
-  OSStatus SetDownmixEnabled(UInt32, const void* value);
+  UInt32 GetDitherBitDepth() const;
+  void SetDitherBitDepth(UInt32 bits);
+  UInt32 GetDitherAlgorithm() const { return mChain.BuildSettings().ditherAlgorithm; }
+  void SetDitherAlgorithm(UInt32 algorithm);
+  UInt32 GetDownmix() const { return mChain.BuildSettings().downmix; }
+  void SetDownmix(UInt32 downmix) { SetAndRebuild(mChain.BuildSettings().downmix, downmix); }
   bool HasPropertySettings() const;
-  OSStatus GetPropertySettings(UInt32& ioSize, void* outValue);
-  OSStatus SetPropertySettings(UInt32, const void* value);
-  OSStatus DescribePropertySettings(UInt32& ioSize, bool& ioWritable);
-  OSStatus GetZero(UInt32&, void* outValue) { return AnswerProperty(outValue, UInt32{0}); }
-  OSStatus GetInstrumentationData(UInt32& ioSize, void* outValue);
-  OSStatus SetInstrumentation(UInt32 size, const void* value);
-  OSStatus DescribeNothing(UInt32&, bool&) { return kConverterError_PropertyNotSupported; }
+  std::optional<QLRef> GetPropertySettings() const;
+  void SetPropertySettings(QLArrayRef settings);
+  PropertyInfo DescribePropertySettings() const;
+  UInt32 GetZero() const { return 0; }
+  QLRef GetInstrumentationData() const { return mChain.CopyInstrumentationData(); }
+  void SetInstrumentation(UInt32 on) { mChain.EnableInstrumentation(on != 0); }
+  PropertyInfo DescribeNothing() const { Throw(kConverterError_PropertyNotSupported); }
 
   AudioConverterChain& mChain;
 };
 
-const PropertyRow<ChainProperties> ChainProperties::kRows[] = {
-    {kConverterProperty_SourceFormat, 0, &Self::GetFormat<End::kInput>, &Self::SetFormat<End::kInput>,
-     &Self::DescribeFormat},
-    {kConverterProperty_DestinationFormat, 0, &Self::GetFormat<End::kOutput>, &Self::SetFormat<End::kOutput>,
-     &Self::DescribeFormat},
-    {kConverterProperty_InputChannelLayout, 0, &Self::GetChannelLayout<End::kInput>,
-     &Self::SetChannelLayout<End::kInput>, &Self::DescribeChannelLayout<End::kInput>},
-    {kConverterProperty_OutputChannelLayout, 0, &Self::GetChannelLayout<End::kOutput>,
-     &Self::SetChannelLayout<End::kOutput>, &Self::DescribeChannelLayout<End::kOutput>},
-    {kConverterProperty_ChannelMap, 0, &Self::GetChannelMap, &Self::SetChannelMap, &Self::DescribeChannelMap},
-    {kConverterProperty_BitDepthHint, sizeof(UInt32), &Self::GetBitDepthHint, &Self::SetBitDepthHint,
-     &Self::DescribeBitDepthHint},
-    {kConverterProperty_InputSizeForOutputSize, sizeof(UInt32), &Self::GetInputSizeForOutputSize},
-    {kConverterProperty_OutputSizeForInputSize, sizeof(UInt32), &Self::GetOutputSizeForInputSize},
-    {kConverterProperty_PrimeInfo, sizeof(AudioConverterPrimeInfo), &Self::GetPrimeInfo, nullptr,
-     &Self::DescribePrimeInfo},
-    {kConverterProperty_DitherBitDepth, sizeof(UInt32), &Self::GetDitherBitDepth, &Self::SetDitherBitDepth},
-    {kConverterProperty_DitherAlgorithm, sizeof(UInt32), &Self::GetDitherAlgorithm, &Self::SetDitherAlgorithm},
-    {kConverterProperty_Downmix, sizeof(UInt32), &Self::GetDownmix, &Self::SetDownmixEnabled},
-    {kConverterProperty_Settings, sizeof(QLArrayRef), &Self::GetPropertySettings, &Self::SetPropertySettings,
-     &Self::DescribePropertySettings},
-    {FourCC("sknk"), sizeof(UInt32), &Self::GetZero, nullptr, &Self::DescribeNothing},
-    {FourCC("$ind"), 0, &Self::GetInstrumentationData, nullptr, &Self::DescribeNothing},
-    {FourCC("$ins"), 0, nullptr, &Self::SetInstrumentation, &Self::DescribeNothing},
-};
+const ChainProperties::PropertyRow* ChainProperties::FindProperty(UInt32 id) {
+  // Asked before a codec that has such a property, too.
+  constexpr ConverterPropertyRules kBeforeCodec{PropertyRoom::kWholeItems, ForChain::kYes};
+  static constexpr PropertyRow kProperties[] = {
+      Property<&Self::GetFormat<End::kInput>, &Self::SetFormat<End::kInput>, &Self::DescribeFormat>(
+          kConverterProperty_SourceFormat),
+      Property<&Self::GetFormat<End::kOutput>, &Self::SetFormat<End::kOutput>, &Self::DescribeFormat>(
+          kConverterProperty_DestinationFormat),
+      Property<&Self::GetChannelLayout<End::kInput>, &Self::SetChannelLayout<End::kInput>>(
+          kConverterProperty_InputChannelLayout, kBeforeCodec),
+      Property<&Self::GetChannelLayout<End::kOutput>, &Self::SetChannelLayout<End::kOutput>>(
+          kConverterProperty_OutputChannelLayout, kBeforeCodec),
+      Property<&Self::GetChannelMap, &Self::SetChannelMap>(kConverterProperty_ChannelMap, {.forChain = ForChain::kYes}),
+      Property<&Self::GetBitDepthHint, &Self::SetBitDepthHint, &Self::DescribeBitDepthHint>(
+          kConverterProperty_BitDepthHint),
+      Property<&Self::AskInputSize>(kConverterProperty_InputSizeForOutputSize),
+      Property<&Self::AskOutputSize>(kConverterProperty_OutputSizeForInputSize),
+      Property<&Self::GetPrimeInfo, nullptr, &Self::DescribePrimeInfo>(kConverterProperty_PrimeInfo),
+      Property<&Self::GetDitherBitDepth, &Self::SetDitherBitDepth>(kConverterProperty_DitherBitDepth),
+      Property<&Self::GetDitherAlgorithm, &Self::SetDitherAlgorithm>(kConverterProperty_DitherAlgorithm),
+      Property<&Self::GetDownmix, &Self::SetDownmix>(kConverterProperty_Downmix),
+      Property<&Self::GetPropertySettings, &Self::SetPropertySettings, &Self::DescribePropertySettings>(
+          kConverterProperty_Settings),
+      Property<&Self::GetZero, nullptr, &Self::DescribeNothing>(FourCC("sknk")),
+      Property<&Self::GetInstrumentationData, nullptr, &Self::DescribeNothing>(FourCC("$ind"), {PropertyRoom::kEnough}),
+      Property<nullptr, &Self::SetInstrumentation, &Self::DescribeNothing>(FourCC("$ins"), {PropertyRoom::kEnough}),
+  };
+  return ::FindProperty(kProperties, id);
+}
 
-BufferedAudioConverter* ChainProperties::FirstStepWith(UInt32 propertyID) const {
+BufferedAudioConverter* ChainProperties::FirstStepWith(UInt32 id) const {
   for (const auto& step : mChain.AllSteps()) {
-    if (step.get() != mChain.Codec() && step->GetPropertyInfo(propertyID, nullptr, nullptr) == kNoError) {
+    if (step.get() != mChain.Codec() && step->FindProperty(id)) return step.get();
+  }
+  return nullptr;
+}
+
+BufferedAudioConverter* ChainProperties::LastStepWith(UInt32 id) const {
+  BufferedAudioConverter* last = nullptr;
+  for (const auto& step : mChain.AllSteps()) {
+    if (step.get() != mChain.Codec() && step->FindProperty(id)) last = step.get();
+  }
+  return last;
+}
+
+BufferedAudioConverter* ChainProperties::StepForChain(UInt32 id) const {
+  if (id == kConverterProperty_ChannelMap) return ReorderStep();
+  const auto& steps = mChain.AllSteps();
+  for (const auto& step : steps) {
+    const auto* property = step->FindProperty(id);
+    const ForChain forChain = property ? property->rules.forChain : ForChain::kNo;
+    if (forChain == ForChain::kYes || (forChain == ForChain::kFromFirstStep && step == steps.front()) ||
+        (forChain == ForChain::kFromLastStep && step == steps.back())) {
       return step.get();
     }
   }
   return nullptr;
 }
 
-BufferedAudioConverter* ChainProperties::LastStepWith(UInt32 propertyID) const {
-  BufferedAudioConverter* last = nullptr;
-  for (const auto& step : mChain.AllSteps()) {
-    if (step.get() != mChain.Codec() && step->GetPropertyInfo(propertyID, nullptr, nullptr) == kNoError) {
-      last = step.get();
-    }
-  }
-  return last;
-}
-
-BufferedAudioConverter* ChainProperties::GetPropertyDelegate(UInt32 propertyID) const {
-  const auto& steps = mChain.AllSteps();
+template <class Body>
+void ChainProperties::Answer(UInt32 id, Body&& body) {
+  const PropertyRow* own = FindProperty(id);
   CodecStep* codec = mChain.Codec();
-  if (steps.empty()) return nullptr;
-  if (codec && propertyID >> 24 == '^') return codec;
-  switch (propertyID) {
-    case kConverterProperty_MinimumInputSize:
-    case kConverterProperty_MaximumInputSize:
-    case kConverterProperty_MaximumInputPacketSize:
-      return steps.front().get();
-    case kConverterProperty_MinimumOutputSize:
-    case kConverterProperty_MaximumOutputPacketSize:
-      return steps.back().get();
-    case kConverterProperty_ChannelMap:
-    case kConverterProperty_InputChannelLayout:
-    case kConverterProperty_OutputChannelLayout:
-      return nullptr;
+  if (BufferedAudioConverter* step = StepForChain(id)) {
+    body(*step, *step->FindProperty(id));
+  } else if (own && own->rules.forChain == ForChain::kYes) {
+    body(*this, *own);
+  } else if (codec && codec->CodecSupportsProperty(id)) {
+    const auto* property = codec->FindProperty(id);
+    property ? body(*codec, *property) : body(*codec, CodecsProperty{id});
+  } else if (own) {
+    body(*this, *own);
+  } else {
+    Throw(kConverterError_PropertyNotSupported);
   }
-  if (Contains(kSampleRateProperties, propertyID)) return FirstStepWith(propertyID);
-  return codec && (Contains(kCodecProperties, propertyID) || codec->CodecSupportsProperty(propertyID)) ? codec
-                                                                                                       : nullptr;
 }
 
-OSStatus ChainProperties::SetAndRebuild(UInt32& setting, const void* value) {
-  const UInt32 wanted = *static_cast<const UInt32*>(value);
-  return std::exchange(setting, wanted) == wanted ? OSStatus{kNoError} : mChain.RebuildConverterChain();
+void ChainProperties::SetAndRebuild(UInt32& setting, UInt32 value) {
+  if (std::exchange(setting, value) != value) mChain.Build();
 }
 
 template <End kEnd>
-OSStatus ChainProperties::GetFormat(UInt32& ioSize, void* outValue) {
-  if (ioSize != sizeof(AudioStreamBasicDescription)) return kConverterError_BadPropertySize;
+AudioStreamBasicDescription ChainProperties::GetFormat() const {
   const auto& steps = mChain.AllSteps();
-  if (steps.empty()) return kConverterError_Unspecified;
-  return AnswerProperty<AudioStreamBasicDescription>(
-      outValue, kEnd == End::kInput ? steps.front()->Source() : steps.back()->Destination());
+  if (steps.empty()) Throw(kConverterError_Unspecified);
+  return kEnd == End::kInput ? steps.front()->Source() : steps.back()->Destination();
 }
 
 template <End kEnd>
-OSStatus ChainProperties::SetFormat(UInt32 size, const void* value) {
-  AudioStreamBasicDescription given{};
-  if (size < kShortestFormat || size > sizeof given) return kConverterError_BadPropertySize;
-  std::memcpy(&given, value, size);
+void ChainProperties::SetFormat(const AudioStreamBasicDescription& given) {
   const HvStreamBasicDescription format = CheckedFormat(given);
-  if (!format.IsPCM() || !FormatOf(kEnd).IsPCM()) return kParameterError;
+  if (!format.IsPCM() || !FormatOf(kEnd).IsPCM()) Throw(kParameterError);
   SavedLayout(kEnd) = HvAudioChannelLayout();
   kEnd == End::kInput ? mChain.SetSourceFormat(format) : mChain.SetDestinationFormat(format);
-  return mChain.RebuildConverterChain();
-}
-
-OSStatus ChainProperties::DescribeFormat(UInt32& ioSize, bool& ioWritable) {
-  ioSize = sizeof(AudioStreamBasicDescription);
-  ioWritable = false;
-  return kNoError;
+  mChain.Build();
 }
 
 /// What the codec knows about an end: its own layout there, or the one that it passes through. Nothing without a codec
@@ -247,23 +229,6 @@ HvAudioChannelLayout ChainProperties::ResolveLayout(End end) {
   return layout;
 }
 
-template <End kEnd>
-OSStatus ChainProperties::GetChannelLayout(UInt32& ioSize, void* outValue) {
-  const UInt32 room = std::exchange(ioSize, 0);
-  const HvAudioChannelLayout layout = ResolveLayout(kEnd);
-  ioSize = std::min(room, layout.Size());
-  std::memcpy(outValue, &layout.Layout(), ioSize);
-  return kNoError;
-}
-
-template <End kEnd>
-OSStatus ChainProperties::DescribeChannelLayout(UInt32& ioSize, bool&) {
-  return CatchStatus(kMemoryFullError, kMemoryFullError, [&] {
-    ioSize = ResolveLayout(kEnd).Size();
-    return kNoError;
-  });
-}
-
 /// The codec takes the layout of its own side, and that of the chain's other end when it passes the channels through.
 std::optional<OSStatus> ChainProperties::OfferLayoutToCodec(End end, const AudioChannelLayout& layout, UInt32 size,
                                                             UInt32 channels) {
@@ -284,21 +249,21 @@ std::optional<OSStatus> ChainProperties::OfferLayoutToCodec(End end, const Audio
 }
 
 template <End kEnd>
-OSStatus ChainProperties::SetChannelLayout(UInt32 size, const void* value) {
-  if (size == 0) {
+void ChainProperties::SetChannelLayout(ByteSpan value) {
+  if (value.empty()) {
     SavedLayout(kEnd) = HvAudioChannelLayout();
-    return mChain.RebuildConverterChain();
+    return mChain.Build();
   }
-  if (!IsWholeChannelLayout(value, size)) return kConverterError_BadPropertySize;
-  const auto& layout = *static_cast<const AudioChannelLayout*>(value);
+  if (!IsWholeChannelLayout(value.data(), value.size())) Throw(kConverterError_BadPropertySize);
+  const auto& layout = *reinterpret_cast<const AudioChannelLayout*>(value.data());
   const UInt32 channels = AudioFormatProperty_NumberOfChannelsForLayout(layout);
-  if (channels != FormatOf(kEnd).channelsPerFrame) return kParameterError;
-  if (const auto taken = OfferLayoutToCodec(kEnd, layout, size, channels)) {
-    if (*taken != kNoError) return *taken;
+  if (channels != FormatOf(kEnd).channelsPerFrame) Throw(kParameterError);
+  if (const auto taken = OfferLayoutToCodec(kEnd, layout, static_cast<UInt32>(value.size()), channels)) {
+    ThrowIfError(*taken);
   } else {
     SavedLayout(kEnd) = &layout;
   }
-  return mChain.RebuildConverterChain();
+  mChain.Build();
 }
 
 /// With fewer channels to come they are chosen at the start of the chain, otherwise at its end.
@@ -309,131 +274,107 @@ BufferedAudioConverter* ChainProperties::ReorderStep() const {
              : LastStepWith(kConverterProperty_ChannelMap);
 }
 
-OSStatus ChainProperties::GetChannelMap(UInt32& ioSize, void* outValue) {
-  if (BufferedAudioConverter* step = ReorderStep())
-    return step->GetProperty(kConverterProperty_ChannelMap, ioSize, outValue);
-  if (ioSize != ChannelMapSize()) return kConverterError_BadPropertySize;
-  auto* map = static_cast<SInt32*>(outValue);
-  std::iota(map, map + ioSize / sizeof(SInt32), 0);
-  return kNoError;
-}
-
-OSStatus ChainProperties::SetChannelMap(UInt32 size, const void* value) {
-  ChainBuildSettings& settings = mChain.BuildSettings();
-  if (settings.downmix != 0) return kConverterError_OperationNotSupported;
-
+std::vector<SInt32> ChainProperties::GetChannelMap() const {
   std::vector<SInt32> map(mChain.Formats().destination.channelsPerFrame);
   if (BufferedAudioConverter* step = ReorderStep()) {
-    if (const OSStatus status = step->SetProperty(kConverterProperty_ChannelMap, size, value); status != kNoError)
-      return status;
-    UInt32 mapSize = ChannelMapSize();
-    const OSStatus status = step->GetProperty(kConverterProperty_ChannelMap, mapSize, map.data());
-    settings.channelMap = std::move(map);
-    return status;
+    UInt32 size = static_cast<UInt32>(map.size() * sizeof map[0]);
+    step->FindProperty(kConverterProperty_ChannelMap)->Get(*step, size, map.data());
+  } else {
+    std::iota(map.begin(), map.end(), 0);
+  }
+  return map;
+}
+
+void ChainProperties::SetChannelMap(std::span<const SInt32> map) {
+  ChainBuildSettings& settings = mChain.BuildSettings();
+  if (settings.downmix != 0) Throw(kConverterError_OperationNotSupported);
+
+  if (BufferedAudioConverter* step = ReorderStep()) {
+    step->FindProperty(kConverterProperty_ChannelMap)->Set(*step, property_table::BytesOf(map));
+    settings.channelMap = GetChannelMap();
+    return;
   }
 
-  if (size != ChannelMapSize()) return kConverterError_BadPropertySize;
+  if (map.size() != mChain.Formats().destination.channelsPerFrame) Throw(kConverterError_BadPropertySize);
   const auto inputs = static_cast<SInt32>(mChain.Formats().source.channelsPerFrame);
-  std::memcpy(map.data(), value, size);
   if (std::any_of(map.begin(), map.end(), [=](SInt32 input) { return input < -1 || input >= inputs; })) {
-    return kParameterError;
+    Throw(kParameterError);
   }
-  std::vector<SInt32> identity(map.size());
-  std::iota(identity.begin(), identity.end(), 0);
-  if (map == identity) return kNoError;
-  settings.channelMap = std::move(map);
-  return mChain.RebuildConverterChain();
+  if (std::ranges::equal(map, GetChannelMap())) return;
+  settings.channelMap.assign(map.begin(), map.end());
+  mChain.Build();
 }
 
-OSStatus ChainProperties::DescribeChannelMap(UInt32& ioSize, bool&) {
-  ioSize = ChannelMapSize();
-  return kNoError;
+void ChainProperties::RequireEncoder() const {
+  if (!mChain.Codec() || !mChain.Codec()->IsEncoding()) Throw(kConverterError_PropertyNotSupported);
 }
 
-OSStatus ChainProperties::GetBitDepthHint(UInt32&, void* outValue) {
-  if (!mChain.Codec() || !mChain.Codec()->IsEncoding()) return kConverterError_PropertyNotSupported;
-  return AnswerProperty(outValue, mChain.BuildSettings().bitDepthHint);
+UInt32 ChainProperties::GetBitDepthHint() const {
+  RequireEncoder();
+  return mChain.BuildSettings().bitDepthHint;
 }
 
-OSStatus ChainProperties::SetBitDepthHint(UInt32, const void* value) {
-  if (!mChain.Codec() || !mChain.Codec()->IsEncoding()) return kConverterError_PropertyNotSupported;
-  mChain.BuildSettings().bitDepthHint = *static_cast<const UInt32*>(value);
-  mChain.RebuildConverterChain();  // it is a hint: what comes of it is not the caller's failure
-  return kNoError;
+void ChainProperties::SetBitDepthHint(UInt32 bits) {
+  RequireEncoder();
+  mChain.BuildSettings().bitDepthHint = bits;
+  // It is a hint: what comes of it is not the caller's failure.
+  CatchStatus(kMemoryFullError, kMemoryFullError, [this] { return mChain.Build(), kNoError; });
 }
 
-OSStatus ChainProperties::DescribeBitDepthHint(UInt32&, bool&) {
-  return mChain.Codec() && mChain.Codec()->IsEncoding() ? OSStatus{kNoError}
-                                                        : OSStatus{kConverterError_PropertyNotSupported};
+PropertyInfo ChainProperties::DescribeBitDepthHint() const {
+  RequireEncoder();
+  return {sizeof(UInt32), true};
 }
 
-OSStatus ChainProperties::GetInputSizeForOutputSize(UInt32& ioSize, void* ioValue) {
+void ChainProperties::AskInputSize(UInt32& ioBytes) const {
   const auto& steps = mChain.AllSteps();
-  OSStatus status = kNoError;
-  for (auto step = steps.rbegin(); step != steps.rend() && status == kNoError; ++step) {
-    status = (*step)->GetProperty(kConverterProperty_InputSizeForOutputSize, ioSize, ioValue);
+  for (auto step = steps.rbegin(); step != steps.rend(); ++step) {
+    ioBytes = (*step)->AskProperty(kConverterProperty_InputSizeForOutputSize, ioBytes);
   }
-  return status;
 }
 
-OSStatus ChainProperties::GetOutputSizeForInputSize(UInt32& ioSize, void* ioValue) {
+void ChainProperties::AskOutputSize(UInt32& ioBytes) const {
+  for (const auto& step : mChain.AllSteps()) {
+    ioBytes = step->AskProperty(kConverterProperty_OutputSizeForInputSize, ioBytes);
+  }
+}
+
+bool ChainProperties::HasPrimeInfo() const {
   const auto& steps = mChain.AllSteps();
-  OSStatus status = kNoError;
-  for (auto step = steps.begin(); step != steps.end() && status == kNoError; ++step) {
-    status = (*step)->GetProperty(kConverterProperty_OutputSizeForInputSize, ioSize, ioValue);
-  }
-  return status;
+  return std::any_of(steps.begin(), steps.end(), [](const auto& step) { return step->HasPrimeInfo(); });
 }
 
-OSStatus ChainProperties::GetPrimeInfo(UInt32&, void* outValue) {
-  bool isKnown = false;
+AudioConverterPrimeInfo ChainProperties::GetPrimeInfo() const {
+  if (!HasPrimeInfo()) Throw(kConverterError_PropertyNotSupported);
   AudioConverterPrimeInfo sum{};
   for (const auto& step : mChain.AllSteps()) {
     if (!step->HasPrimeInfo()) continue;
-    isKnown = true;
-    AudioConverterPrimeInfo info{};
-    UInt32 size = sizeof info;
-    if (step->GetProperty(kConverterProperty_PrimeInfo, size, &info) != kNoError) continue;
-    sum.leadingFrames += info.leadingFrames;
-    sum.trailingFrames += info.trailingFrames;
+    try {
+      const auto info = step->AskProperty<AudioConverterPrimeInfo>(kConverterProperty_PrimeInfo);
+      sum.leadingFrames += info.leadingFrames;
+      sum.trailingFrames += info.trailingFrames;
+    } catch (OSStatus) {
+      // Not every codec knows.
+    }
   }
-  return isKnown ? AnswerProperty(outValue, sum) : OSStatus{kConverterError_PropertyNotSupported};
+  return sum;
 }
 
-OSStatus ChainProperties::DescribePrimeInfo(UInt32& ioSize, bool&) {
-  const auto& steps = mChain.AllSteps();
-  const bool isKnown = std::any_of(steps.begin(), steps.end(), [](const auto& step) { return step->HasPrimeInfo(); });
-  if (!isKnown) ioSize = 0;
-  return kNoError;
-}
-
-OSStatus ChainProperties::GetDitherBitDepth(UInt32& ioSize, void* outValue) {
+UInt32 ChainProperties::GetDitherBitDepth() const {
   BufferedAudioConverter* ditherer = FirstStepWith(kConverterProperty_DitherBitDepth);
-  return ditherer ? ditherer->GetProperty(kConverterProperty_DitherBitDepth, ioSize, outValue)
-                  : OSStatus{kConverterError_PropertyNotSupported};
+  if (!ditherer) Throw(kConverterError_PropertyNotSupported);
+  return ditherer->AskProperty<UInt32>(kConverterProperty_DitherBitDepth);
 }
 
-OSStatus ChainProperties::SetDitherBitDepth(UInt32 size, const void* value) {
+void ChainProperties::SetDitherBitDepth(UInt32 bits) {
   BufferedAudioConverter* ditherer = InMediaServer() ? FirstStepWith(kConverterProperty_DitherBitDepth) : nullptr;
-  return ditherer ? ditherer->SetProperty(kConverterProperty_DitherBitDepth, size, value)
-                  : OSStatus{kConverterError_PropertyNotSupported};
+  if (!ditherer) Throw(kConverterError_PropertyNotSupported);
+  ditherer->FindProperty(kConverterProperty_DitherBitDepth)->Set(*ditherer, property_table::BytesOf(bits));
 }
 
-OSStatus ChainProperties::GetDitherAlgorithm(UInt32&, void* outValue) {
-  return AnswerProperty(outValue, mChain.BuildSettings().ditherAlgorithm);
-}
-
-OSStatus ChainProperties::SetDitherAlgorithm(UInt32, const void* value) {
-  if (!InMediaServer()) return kConverterError_PropertyNotSupported;
-  return SetAndRebuild(mChain.BuildSettings().ditherAlgorithm, value);
-}
-
-OSStatus ChainProperties::GetDownmix(UInt32&, void* outValue) {
-  return AnswerProperty(outValue, mChain.BuildSettings().downmix);
-}
-
-OSStatus ChainProperties::SetDownmixEnabled(UInt32, const void* value) {
-  return SetAndRebuild(mChain.BuildSettings().downmix, value);
+void ChainProperties::SetDitherAlgorithm(UInt32 algorithm) {
+  if (!InMediaServer()) Throw(kConverterError_PropertyNotSupported);
+  SetAndRebuild(mChain.BuildSettings().ditherAlgorithm, algorithm);
 }
 
 bool ChainProperties::HasPropertySettings() const {
@@ -441,80 +382,73 @@ bool ChainProperties::HasPropertySettings() const {
   return std::any_of(steps.begin(), steps.end(), [](const auto& step) { return step->HasPropertySettings(); });
 }
 
-OSStatus ChainProperties::DescribePropertySettings(UInt32& ioSize, bool& ioWritable) {
-  ioWritable = HasPropertySettings();
-  if (!ioWritable) ioSize = 0;
-  return kNoError;
+PropertyInfo ChainProperties::DescribePropertySettings() const {
+  const bool isThere = HasPropertySettings();
+  return {isThere ? UInt32{sizeof(QLArrayRef)} : 0, isThere};
 }
 
-OSStatus ChainProperties::GetPropertySettings(UInt32& ioSize, void* outValue) {
-  if (!HasPropertySettings()) {
-    ioSize = 0;
-    return AnswerProperty<QLArrayRef>(outValue, nullptr);
-  }
+std::optional<QLRef> ChainProperties::GetPropertySettings() const {
+  if (!HasPropertySettings()) return std::nullopt;
   HvQLArray all;
   for (const auto& step : mChain.AllSteps()) {
-    QLDictionaryRef settings = nullptr;
-    if (step->HasPropertySettings() && step->GetPropertySettings(settings) == kNoError) all.AppendDictionary(settings);
-    QLRelease(settings);
+    if (!step->HasPropertySettings()) continue;
+    try {
+      all.AppendDictionary(step->GetPropertySettings());
+    } catch (OSStatus) {
+      // The panel shows the other steps.
+    }
   }
-  return AnswerProperty(outValue, QLRetain(all.Get()));
+  return QLRef::Retain(all.Get());
 }
 
-OSStatus ChainProperties::SetPropertySettings(UInt32, const void* value) {
-  const HvQLArray all(*static_cast<const QLArrayRef*>(value), false, false);
+void ChainProperties::SetPropertySettings(QLArrayRef settings) {
+  const HvQLArray all(settings, false, false);
   for (UInt32 i = 0; i < all.Size(); ++i) {
-    QLDictionaryRef settings;
+    QLDictionaryRef ofStep;
     QLStringRef name;
-    if (!all.GetDictionary(i, settings) || !HvDictionary(settings).GetString("converter", name)) continue;
+    if (!all.GetDictionary(i, ofStep) || !HvDictionary(ofStep).GetString("converter", name)) continue;
     for (const auto& step : mChain.AllSteps()) {
       if (!QLEqual(name, HvQLKey(step->ConverterName()))) continue;
-      if (const OSStatus status = step->SetPropertySettings(settings); status != kNoError) return status;
+      step->SetPropertySettings(ofStep);
       break;
     }
   }
-  return kNoError;
-}
-
-OSStatus ChainProperties::GetInstrumentationData(UInt32& ioSize, void* outValue) {
-  if (ioSize < sizeof(QLArrayRef)) return kConverterError_BadPropertySize;
-  return AnswerProperty(outValue, mChain.CopyInstrumentationData());
-}
-
-OSStatus ChainProperties::SetInstrumentation(UInt32 size, const void* value) {
-  if (size < sizeof(UInt32)) return kConverterError_BadPropertySize;
-  mChain.EnableInstrumentation(*static_cast<const UInt32*>(value) != 0);
-  return kNoError;
 }
 
 }  // namespace
 
 OSStatus AudioConverterChain::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
-  ChainProperties properties(*this);
-  if (BufferedAudioConverter* step = properties.GetPropertyDelegate(propertyID)) {
-    return step->GetPropertyInfo(propertyID, outSize, outWritable);
-  }
-  const auto* row = FindProperty(ChainProperties::kRows, propertyID);
-  return row ? row->Info(properties, outSize, outWritable) : OSStatus{kConverterError_PropertyNotSupported};
+  if (outSize) *outSize = 0;
+  return CatchStatus(kMemoryFullError, kMemoryFullError, [&] {
+    ChainProperties(*this).Answer(propertyID, [&](auto& owner, const auto& property) {
+      const PropertyInfo info = property.Info(owner);
+      if (outSize) *outSize = info.size;
+      if (outWritable) *outWritable = info.writable;
+    });
+    return kNoError;
+  });
 }
 
 OSStatus AudioConverterChain::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) {
-  ChainProperties properties(*this);
-  if (BufferedAudioConverter* step = properties.GetPropertyDelegate(propertyID)) {
-    return step->GetProperty(propertyID, ioSize, outValue);
-  }
-  const auto* row = FindProperty(ChainProperties::kRows, propertyID);
-  return row ? row->Get(properties, ioSize, outValue) : OSStatus{kConverterError_PropertyNotSupported};
+  return CatchStatus(kMemoryFullError, kMemoryFullError, [&] {
+    ChainProperties(*this).Answer(propertyID,
+                                  [&](auto& owner, const auto& property) { property.Get(owner, ioSize, outValue); });
+    return kNoError;
+  });
 }
 
 OSStatus AudioConverterChain::SetProperty(UInt32 propertyID, UInt32 size, const void* value) {
-  ChainProperties properties(*this);
-  // The formats shape the chain, also when a codec can read them.
-  const bool isFormat =
-      propertyID == kConverterProperty_SourceFormat || propertyID == kConverterProperty_DestinationFormat;
-  if (BufferedAudioConverter* step = isFormat ? nullptr : properties.GetPropertyDelegate(propertyID)) {
-    return step->SetProperty(propertyID, size, value);
-  }
-  const auto* row = FindProperty(ChainProperties::kRows, propertyID);
-  return row ? row->Set(properties, size, value) : OSStatus{kConverterError_PropertyNotSupported};
+  const ByteSpan bytes(static_cast<const UInt8*>(value), size);
+  return CatchStatus(kMemoryFullError, kMemoryFullError, [&] {
+    ChainProperties properties(*this);
+    // What shapes the chain is set here, also when a step can read it.
+    const auto* own = ChainProperties::FindProperty(propertyID);
+    if (own && own->set) {
+      own->Set(properties, bytes);
+    } else {
+      properties.Answer(propertyID, [&](auto& owner, const auto& property) { property.Set(owner, bytes); });
+    }
+    if (mMustRebuild) Build();
+    return kNoError;
+  });
 }

@@ -39,11 +39,12 @@ void CodecConverter::Link(AudioConverterChain& chain, BufferedAudioConverter* pr
   IsDecoding() ? chain.SetSourceFormat(Source()) : chain.SetDestinationFormat(Destination());
 }
 
-void CodecConverter::CheckInitialize(const void* cookie, UInt32 cookieSize) {
+void CodecConverter::CheckInitialize(ByteSpan cookie) {
   if (!mCodec) Throw(kConverterError_OperationNotSupported);
   if (Ask<UInt32>(kCodecProperty_IsInitialized) == 0) {
     mFormatsAreKnown = false;
-    ThrowIfError(AudioCodecInitialize(mCodec.get(), nullptr, nullptr, cookie, cookieSize));
+    ThrowIfError(
+        AudioCodecInitialize(mCodec.get(), nullptr, nullptr, cookie.data(), static_cast<UInt32>(cookie.size())));
   }
   if (!mFormatsAreKnown) LearnFormats();
 }

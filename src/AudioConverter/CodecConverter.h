@@ -6,7 +6,6 @@
 #include "AudioConverter/ChainBuildSettings.h"
 #include "AudioConverter/CodecInput.h"
 #include "AudioConverter/CodecStep.h"
-#include "AudioConverter/PropertyTable.h"
 
 /// The step in which a codec component decodes or encodes. It feeds the codec, keeps what comes out beyond what was
 /// asked for, and drops the frames that an encoder put before the first one of a recording.
@@ -24,10 +23,11 @@ class CodecConverter final : public CodecStep {
   OSStatus PostBuild() override;
   OSStatus AcquireOrReleaseHardware(bool acquire) override;
 
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override;
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
-  OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value) override;
-  bool CodecSupportsProperty(UInt32 propertyID) override;
+  const PropertyRow* FindProperty(UInt32 id) const override;
+  bool CodecSupportsProperty(UInt32 propertyID) const override;
+  PropertyInfo GetCodecPropertyInfo(UInt32 propertyID) override;
+  void GetCodecProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
+  void SetCodecProperty(UInt32 propertyID, ByteSpan value) override;
 
   OSStatus SetInputChannelLayout(const AudioChannelLayout& layout, UInt32 size, UInt32 channels) override;
   OSStatus SetOutputChannelLayout(const AudioChannelLayout& layout, UInt32 size, UInt32 channels) override;
@@ -36,8 +36,8 @@ class CodecConverter final : public CodecStep {
 
   bool HasPrimeInfo() const override { return true; }
   bool HasPropertySettings() override;
-  OSStatus GetPropertySettings(QLDictionaryRef& outSettings) override;
-  OSStatus SetPropertySettings(QLDictionaryRef settings) override;
+  QLRef GetPropertySettings() override;
+  void SetPropertySettings(QLDictionaryRef settings) override;
   void EnableInstrumentation(bool on) override;
   QLTypeRef GetInstrumentationData() override;
 
@@ -57,7 +57,7 @@ class CodecConverter final : public CodecStep {
   OSStatus RenderOutput(UInt32&, const AudioBufferList&) override { return kConverterError_OperationNotSupported; }
 
   /// Makes the codec ready and learns its formats and sizes, if either is due. These throw a status.
-  void CheckInitialize(const void* cookie = nullptr, UInt32 cookieSize = 0);
+  void CheckInitialize(ByteSpan cookie = {});
   void CheckUninitialize();
   void LearnFormats();
   UInt32 AskMaximumPacketSize();
@@ -86,34 +86,38 @@ class CodecConverter final : public CodecStep {
   void ShowTarget(const AudioBufferList& list, UInt32 offset, UInt32 bytes);
   UInt32 TakeStagedFrames(UInt32 frames, const AudioBufferList& output, UInt32 offset);
 
+  /// The bytes of a value that only encoders have.
   template <UInt32 kCodecProperty>
-  OSStatus GetOfEncoder(UInt32& ioSize, void* outValue);
+  std::vector<UInt8> GetOfEncoder();
   template <UInt32 kCodecProperty>
-  OSStatus DescribeOfEncoder(UInt32& ioSize, bool& ioWritable);
+  PropertyInfo DescribeOfEncoder();
+  std::vector<UInt8> GetBytes(UInt32 codecProperty);
+  template <UInt32 kCodecProperty, class Value>
+  Value GetOfCodec();
   template <UInt32 kCodecProperty>
-  OSStatus GetOfCodec(UInt32& ioSize, void* outValue);
-  template <UInt32 kCodecProperty>
-  OSStatus DescribeOfCodec(UInt32& ioSize, bool& ioWritable);
-  OSStatus GetSourceFormat(UInt32&, void* outValue);
-  OSStatus GetDestinationFormat(UInt32&, void* outValue);
-  OSStatus GetEncoderSampleRate(UInt32&, void* outValue);
-  OSStatus SetEncoderSampleRate(UInt32 size, const void* value);
-  OSStatus DescribeEncoderSampleRate(UInt32&, bool& ioWritable);
-  OSStatus SetBitRate(UInt32 size, const void* value);
-  OSStatus SetCodecQuality(UInt32 size, const void* value);
-  OSStatus SetEncoderCookie(UInt32 size, const void* value);
-  OSStatus SetDecoderCookie(UInt32 size, const void* value);
-  OSStatus GetFormatList(UInt32& ioSize, void* outValue);
-  OSStatus DescribeFormatList(UInt32& ioSize, bool& ioWritable);
-  OSStatus GetMinimumInputSize(UInt32&, void* outValue) { return AnswerProperty(outValue, UInt32{0}); }
-  OSStatus GetMaximumInputSize(UInt32&, void* outValue);
-  OSStatus GetMaximumInputPacketSize(UInt32&, void* outValue);
-  OSStatus GetMaximumOutputPacketSize(UInt32&, void* outValue);
-  OSStatus GetPrimeInfo(UInt32& ioSize, void* outValue);
-  OSStatus SetPrimeInfo(UInt32 size, const void* value);
-  OSStatus DescribePrimeInfo(UInt32& ioSize, bool& ioWritable);
+  PropertyInfo DescribeOfCodec();
+  void RequireEncoder() const;
+
+  AudioStreamBasicDescription GetSourceFormat();
+  AudioStreamBasicDescription GetDestinationFormat();
+  Float64 GetEncoderSampleRate();
+  void SetEncoderSampleRate(Float64 rate);
+  PropertyInfo DescribeEncoderSampleRate();
+  void SetBitRate(UInt32 bitRate);
+  void SetCodecQuality(UInt32 quality);
+  void SetEncoderCookie(ByteSpan cookie);
+  std::vector<UInt8> GetDecoderCookie() { return GetBytes(kConverterProperty_DecoderCookie); }
+  void SetDecoderCookie(ByteSpan cookie);
+  std::vector<AudioFormatListItem> GetFormatList();
+  PropertyInfo DescribeFormatList();
+  UInt32 GetMinimumInputSize() const { return 0; }
+  UInt32 GetMaximumInputSize();
+  UInt32 GetMaximumInputPacketSize();
+  UInt32 GetMaximumOutputPacketSize();
+  AudioConverterPrimeInfo GetPrimeInfo();
+  void SetPrimeInfo(ByteSpan value);
+  PropertyInfo DescribePrimeInfo();
   void TakeOverSampleRate();
-  static const PropertyRow<CodecConverter> kProperties[];
 
   End InputEnd() { return {kConverterProperty_InputChannelLayout, Source(), mInputLayout, "input"}; }
   End OutputEnd() { return {kConverterProperty_OutputChannelLayout, Destination(), mOutputLayout, "output"}; }

@@ -20,111 +20,121 @@ bool LeavesCodecRunning(UInt32 propertyID) {
 
 }  // namespace
 
-const PropertyRow<CodecConverter> CodecConverter::kProperties[] = {
-    {kConverterProperty_SourceFormat, sizeof(AudioStreamBasicDescription), &Self::GetSourceFormat},
-    {kConverterProperty_DestinationFormat, sizeof(AudioStreamBasicDescription), &Self::GetDestinationFormat},
-    {kConverterProperty_ApplicableBitRates, 0, &Self::GetOfEncoder<kCodecProperty_ApplicableBitRates>, nullptr,
-     &Self::DescribeOfEncoder<kCodecProperty_ApplicableBitRates>},
-    {kConverterProperty_AvailableBitRates, 0, &Self::GetOfEncoder<kCodecProperty_AvailableBitRates>, nullptr,
-     &Self::DescribeOfEncoder<kCodecProperty_AvailableBitRates>},
-    {kConverterProperty_ApplicableSampleRates, 0, &Self::GetOfEncoder<kCodecProperty_ApplicableOutputRates>, nullptr,
-     &Self::DescribeOfEncoder<kCodecProperty_ApplicableOutputRates>},
-    {kConverterProperty_AvailableSampleRates, 0, &Self::GetOfEncoder<kCodecProperty_AvailableOutputRates>, nullptr,
-     &Self::DescribeOfEncoder<kCodecProperty_AvailableOutputRates>},
-    {kConverterProperty_AvailableChannelLayouts, 0, &Self::GetOfEncoder<kCodecProperty_AvailableOutputLayouts>, nullptr,
-     &Self::DescribeOfEncoder<kCodecProperty_AvailableOutputLayouts>},
-    {kConverterProperty_EncoderSampleRate, sizeof(Float64), &Self::GetEncoderSampleRate, &Self::SetEncoderSampleRate,
-     &Self::DescribeEncoderSampleRate},
-    {kConverterProperty_BitRate, sizeof(UInt32), &Self::GetOfCodec<kCodecProperty_BitRate>, &Self::SetBitRate,
-     &Self::DescribeOfCodec<kCodecProperty_BitRate>},
-    {kConverterProperty_CodecQuality, sizeof(UInt32), &Self::GetOfCodec<kCodecProperty_Quality>, &Self::SetCodecQuality,
-     &Self::DescribeOfCodec<kCodecProperty_Quality>},
-    {kConverterProperty_EncoderCookie, 0, &Self::GetOfEncoder<kCodecProperty_MagicCookie>, &Self::SetEncoderCookie,
-     &Self::DescribeOfEncoder<kCodecProperty_MagicCookie>},
-    {kConverterProperty_DecoderCookie, 0, &Self::GetOfCodec<kConverterProperty_DecoderCookie>, &Self::SetDecoderCookie,
-     &Self::DescribeOfCodec<kConverterProperty_DecoderCookie>},
-    {kConverterProperty_FormatList, 0, &Self::GetFormatList, nullptr, &Self::DescribeFormatList},
-    {kConverterProperty_MinimumInputSize, sizeof(UInt32), &Self::GetMinimumInputSize},
-    {kConverterProperty_MaximumInputSize, sizeof(UInt32), &Self::GetMaximumInputSize},
-    {kConverterProperty_MaximumInputPacketSize, sizeof(UInt32), &Self::GetMaximumInputPacketSize},
-    {kConverterProperty_MaximumOutputPacketSize, sizeof(UInt32), &Self::GetMaximumOutputPacketSize},
-    {kConverterProperty_PrimeInfo, 0, &Self::GetPrimeInfo, &Self::SetPrimeInfo, &Self::DescribePrimeInfo},
-};
+const CodecConverter::PropertyRow* CodecConverter::FindProperty(UInt32 id) const {
+  constexpr ConverterPropertyRules kForChain{.forChain = ForChain::kYes};
+  constexpr ConverterPropertyRules kWithRoom{PropertyRoom::kEnough, ForChain::kYes};
+  static constexpr PropertyRow kProperties[] = {
+      Property<&Self::GetSourceFormat>(kConverterProperty_SourceFormat, kForChain),
+      Property<&Self::GetDestinationFormat>(kConverterProperty_DestinationFormat, kForChain),
+      Property<&Self::GetOfEncoder<kCodecProperty_ApplicableBitRates>, nullptr,
+               &Self::DescribeOfEncoder<kCodecProperty_ApplicableBitRates>>(kConverterProperty_ApplicableBitRates,
+                                                                            kForChain),
+      Property<&Self::GetOfEncoder<kCodecProperty_AvailableBitRates>, nullptr,
+               &Self::DescribeOfEncoder<kCodecProperty_AvailableBitRates>>(kConverterProperty_AvailableBitRates,
+                                                                           kForChain),
+      Property<&Self::GetOfEncoder<kCodecProperty_ApplicableOutputRates>, nullptr,
+               &Self::DescribeOfEncoder<kCodecProperty_ApplicableOutputRates>>(kConverterProperty_ApplicableSampleRates,
+                                                                               kForChain),
+      Property<&Self::GetOfEncoder<kCodecProperty_AvailableOutputRates>, nullptr,
+               &Self::DescribeOfEncoder<kCodecProperty_AvailableOutputRates>>(kConverterProperty_AvailableSampleRates,
+                                                                              kForChain),
+      Property<&Self::GetOfEncoder<kCodecProperty_AvailableOutputLayouts>, nullptr,
+               &Self::DescribeOfEncoder<kCodecProperty_AvailableOutputLayouts>>(
+          kConverterProperty_AvailableChannelLayouts, kForChain),
+      Property<&Self::GetOfEncoder<kCodecProperty_MagicCookie>, &Self::SetEncoderCookie,
+               &Self::DescribeOfEncoder<kCodecProperty_MagicCookie>>(kConverterProperty_EncoderCookie, kWithRoom),
+      Property<&Self::GetDecoderCookie, &Self::SetDecoderCookie,
+               &Self::DescribeOfCodec<kConverterProperty_DecoderCookie>>(kConverterProperty_DecoderCookie, kWithRoom),
+      Property<&Self::GetEncoderSampleRate, &Self::SetEncoderSampleRate, &Self::DescribeEncoderSampleRate>(
+          kConverterProperty_EncoderSampleRate, kForChain),
+      Property<&Self::GetOfCodec<kCodecProperty_BitRate, UInt32>, &Self::SetBitRate,
+               &Self::DescribeOfCodec<kCodecProperty_BitRate>>(kConverterProperty_BitRate, kForChain),
+      Property<&Self::GetOfCodec<kCodecProperty_Quality, UInt32>, &Self::SetCodecQuality,
+               &Self::DescribeOfCodec<kCodecProperty_Quality>>(kConverterProperty_CodecQuality, kForChain),
+      Property<&Self::GetFormatList, nullptr, &Self::DescribeFormatList>(kConverterProperty_FormatList,
+                                                                         {PropertyRoom::kWholeItems, ForChain::kYes}),
+      Property<&Self::GetMinimumInputSize>(kConverterProperty_MinimumInputSize, {.forChain = ForChain::kFromFirstStep}),
+      Property<&Self::GetMaximumInputSize>(kConverterProperty_MaximumInputSize, {.forChain = ForChain::kFromFirstStep}),
+      Property<&Self::GetMaximumInputPacketSize>(kConverterProperty_MaximumInputPacketSize,
+                                                 {.forChain = ForChain::kFromFirstStep}),
+      Property<&Self::GetMaximumOutputPacketSize>(kConverterProperty_MaximumOutputPacketSize,
+                                                  {.forChain = ForChain::kFromLastStep}),
+      Property<&Self::GetPrimeInfo, &Self::SetPrimeInfo, &Self::DescribePrimeInfo>(kConverterProperty_PrimeInfo,
+                                                                                   {PropertyRoom::kEnough}),
+  };
+  return ::FindProperty(kProperties, id);
+}
 
-bool CodecConverter::CodecSupportsProperty(UInt32 propertyID) {
+bool CodecConverter::CodecSupportsProperty(UInt32 propertyID) const {
   return mCodec && AudioCodecGetPropertyInfo(mCodec.get(), propertyID, nullptr, nullptr) == kNoError;
 }
 
-OSStatus CodecConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
-  return CatchStatus(kConverterError_Unspecified, kConverterError_Unspecified, [&]() -> OSStatus {
-    if (const auto* row = FindProperty(kProperties, propertyID)) return row->Info(*this, outSize, outWritable);
-    if (!CodecSupportsProperty(propertyID)) return kNotSupported;
-    return AudioCodecGetPropertyInfo(mCodec.get(), propertyID, outSize, outWritable);
-  });
+PropertyInfo CodecConverter::GetCodecPropertyInfo(UInt32 propertyID) {
+  PropertyInfo info{};
+  UInt8 isWritable = false;
+  const OSStatus status = AudioCodecGetPropertyInfo(mCodec.get(), propertyID, &info.size, &isWritable);
+  ThrowIfError(status == kCodecError_UnknownProperty ? kNotSupported : status);
+  info.writable = isWritable;
+  return info;
 }
 
-OSStatus CodecConverter::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) {
-  return CatchStatus(kConverterError_Unspecified, kConverterError_Unspecified, [&]() -> OSStatus {
-    if (const auto* row = FindProperty(kProperties, propertyID)) return row->Get(*this, ioSize, outValue);
-    if (!CodecSupportsProperty(propertyID)) return kNotSupported;
-    if (!LeavesCodecRunning(propertyID)) CheckInitialize();
-    return AudioCodecGetProperty(mCodec.get(), propertyID, &ioSize, outValue);
-  });
+void CodecConverter::GetCodecProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) {
+  if (!LeavesCodecRunning(propertyID)) CheckInitialize();
+  ThrowIfError(AudioCodecGetProperty(mCodec.get(), propertyID, &ioSize, outValue));
 }
 
-OSStatus CodecConverter::SetProperty(UInt32 propertyID, UInt32 size, const void* value) {
-  return CatchStatus(kConverterError_Unspecified, kConverterError_Unspecified, [&]() -> OSStatus {
-    if (const auto* row = FindProperty(kProperties, propertyID)) return row->Set(*this, size, value);
-    if (!CodecSupportsProperty(propertyID)) return kNotSupported;
-    if (LeavesCodecRunning(propertyID)) return AudioCodecSetProperty(mCodec.get(), propertyID, size, value);
-    CheckUninitialize();
-    const OSStatus status = AudioCodecSetProperty(mCodec.get(), propertyID, size, value);
-    if (status == kNoError) CheckInitialize();
-    return status;
-  });
+void CodecConverter::SetCodecProperty(UInt32 propertyID, ByteSpan value) {
+  const bool isInterrupted = !LeavesCodecRunning(propertyID);
+  if (isInterrupted) CheckUninitialize();
+  ThrowIfError(AudioCodecSetProperty(mCodec.get(), propertyID, static_cast<UInt32>(value.size()), value.data()));
+  if (isInterrupted) CheckInitialize();
+}
+
+void CodecConverter::RequireEncoder() const {
+  if (!IsEncoding()) Throw(kNotSupported);
+}
+
+template <UInt32 kCodecProperty, class Value>
+Value CodecConverter::GetOfCodec() {
+  if (!CodecSupportsProperty(kCodecProperty)) Throw(kNotSupported);
+  CheckInitialize();
+  return Ask<Value>(kCodecProperty);
 }
 
 template <UInt32 kCodecProperty>
-OSStatus CodecConverter::GetOfCodec(UInt32& ioSize, void* outValue) {
-  if (!CodecSupportsProperty(kCodecProperty)) return kNotSupported;
+PropertyInfo CodecConverter::DescribeOfCodec() {
+  return GetCodecPropertyInfo(kCodecProperty);
+}
+
+std::vector<UInt8> CodecConverter::GetBytes(UInt32 codecProperty) {
   CheckInitialize();
-  return AudioCodecGetProperty(mCodec.get(), kCodecProperty, &ioSize, outValue);
+  UInt32 size = GetCodecPropertyInfo(codecProperty).size;
+  std::vector<UInt8> bytes(size);
+  ThrowIfError(AudioCodecGetProperty(mCodec.get(), codecProperty, &size, bytes.data()));
+  bytes.resize(std::min<size_t>(size, bytes.size()));
+  return bytes;
 }
 
 template <UInt32 kCodecProperty>
-OSStatus CodecConverter::DescribeOfCodec(UInt32& ioSize, bool& ioWritable) {
-  UInt8 writable = false;
-  const OSStatus status = AudioCodecGetPropertyInfo(mCodec.get(), kCodecProperty, &ioSize, &writable);
-  ioWritable = writable;
-  return status == kCodecError_UnknownProperty ? OSStatus{kNotSupported} : status;
+std::vector<UInt8> CodecConverter::GetOfEncoder() {
+  RequireEncoder();
+  return GetBytes(kCodecProperty);
 }
 
 template <UInt32 kCodecProperty>
-OSStatus CodecConverter::GetOfEncoder(UInt32& ioSize, void* outValue) {
-  if (!IsEncoding()) return kNotSupported;
-  CheckInitialize();
-  UInt32 size = 0;
-  bool writable;
-  if (const OSStatus status = DescribeOfCodec<kCodecProperty>(size, writable); status != kNoError) return status;
-  const bool isCookie = kCodecProperty == kCodecProperty_MagicCookie;
-  if (isCookie ? ioSize < size : ioSize != size) return kConverterError_BadPropertySize;
-  return AudioCodecGetProperty(mCodec.get(), kCodecProperty, &ioSize, outValue);
+PropertyInfo CodecConverter::DescribeOfEncoder() {
+  RequireEncoder();
+  return GetCodecPropertyInfo(kCodecProperty);
 }
 
-template <UInt32 kCodecProperty>
-OSStatus CodecConverter::DescribeOfEncoder(UInt32& ioSize, bool& ioWritable) {
-  return IsEncoding() ? DescribeOfCodec<kCodecProperty>(ioSize, ioWritable) : OSStatus{kNotSupported};
+AudioStreamBasicDescription CodecConverter::GetSourceFormat() {
+  CheckInitialize();
+  return IsEncoding() ? Chain().Formats().source : Source();
 }
 
-OSStatus CodecConverter::GetSourceFormat(UInt32&, void* outValue) {
+AudioStreamBasicDescription CodecConverter::GetDestinationFormat() {
   CheckInitialize();
-  return AnswerProperty<AudioStreamBasicDescription>(outValue, IsEncoding() ? Chain().Formats().source : Source());
-}
-
-OSStatus CodecConverter::GetDestinationFormat(UInt32&, void* outValue) {
-  CheckInitialize();
-  return AnswerProperty<AudioStreamBasicDescription>(outValue,
-                                                     IsDecoding() ? Chain().Formats().destination : Destination());
+  return IsDecoding() ? Chain().Formats().destination : Destination();
 }
 
 /// The rate that the encoder works at now may be another one than before.
@@ -135,66 +145,61 @@ void CodecConverter::TakeOverSampleRate() {
   Chain().SetDestinationFormat(Destination());
 }
 
-OSStatus CodecConverter::GetEncoderSampleRate(UInt32&, void* outValue) {
-  if (!IsEncoding()) return kNotSupported;
+Float64 CodecConverter::GetEncoderSampleRate() {
+  RequireEncoder();
   CheckInitialize();
-  if (Ask<UInt32>(kCodecProperty_IndependentInputRate, 0) == 0) return kConverterError_OperationNotSupported;
+  if (Ask<UInt32>(kCodecProperty_IndependentInputRate, 0) == 0) Throw(kConverterError_OperationNotSupported);
   const bool isOpen = Ask<UInt32>(kCodecProperty_ChoosesOutputRate, 0) != 0;
-  return AnswerProperty(outValue, isOpen ? 0.0 : Ask<Float64>(kCodecProperty_CurrentOutputRate));
+  return isOpen ? 0.0 : Ask<Float64>(kCodecProperty_CurrentOutputRate);
 }
 
-OSStatus CodecConverter::SetEncoderSampleRate(UInt32 size, const void* value) {
-  if (!IsEncoding()) return kNotSupported;
-  if (Ask<UInt32>(kCodecProperty_IndependentInputRate, 0) == 0) return kConverterError_OperationNotSupported;
+void CodecConverter::SetEncoderSampleRate(Float64 rate) {
+  RequireEncoder();
+  if (Ask<UInt32>(kCodecProperty_IndependentInputRate, 0) == 0) Throw(kConverterError_OperationNotSupported);
   CheckUninitialize();
-  ThrowIfError(AudioCodecSetProperty(mCodec.get(), kCodecProperty_CurrentOutputRate, size, value));
+  ThrowIfError(AudioCodecSetProperty(mCodec.get(), kCodecProperty_CurrentOutputRate, sizeof rate, &rate));
   CheckInitialize();
   TakeOverSampleRate();
-  return kNoError;
 }
 
-OSStatus CodecConverter::DescribeEncoderSampleRate(UInt32&, bool& ioWritable) {
-  if (!IsEncoding() || Ask<UInt32>(kCodecProperty_IndependentInputRate, 0) == 0) return kNotSupported;
-  UInt32 size;
-  return DescribeOfCodec<kCodecProperty_CurrentOutputRate>(size, ioWritable);
+PropertyInfo CodecConverter::DescribeEncoderSampleRate() {
+  RequireEncoder();
+  if (Ask<UInt32>(kCodecProperty_IndependentInputRate, 0) == 0) Throw(kNotSupported);
+  return {sizeof(Float64), GetCodecPropertyInfo(kCodecProperty_CurrentOutputRate).writable};
 }
 
-OSStatus CodecConverter::SetBitRate(UInt32 size, const void* value) {
-  if (!IsEncoding()) return kNotSupported;
+void CodecConverter::SetBitRate(UInt32 bitRate) {
+  RequireEncoder();
   CheckUninitialize();
-  ThrowIfError(AudioCodecSetProperty(mCodec.get(), kCodecProperty_BitRate, size, value));
+  ThrowIfError(AudioCodecSetProperty(mCodec.get(), kCodecProperty_BitRate, sizeof bitRate, &bitRate));
   CheckInitialize();
   TakeOverSampleRate();
-  return kNoError;
 }
 
-OSStatus CodecConverter::SetCodecQuality(UInt32 size, const void* value) {
+void CodecConverter::SetCodecQuality(UInt32 quality) {
   CheckUninitialize();
-  const OSStatus status = AudioCodecSetProperty(mCodec.get(), kCodecProperty_Quality, size, value);
+  const OSStatus status = AudioCodecSetProperty(mCodec.get(), kCodecProperty_Quality, sizeof quality, &quality);
   CheckInitialize();
-  return status;
+  ThrowIfError(status);
 }
 
-OSStatus CodecConverter::SetEncoderCookie(UInt32 size, const void* value) {
-  if (!IsEncoding()) return kNotSupported;
+void CodecConverter::SetEncoderCookie(ByteSpan cookie) {
+  RequireEncoder();
   CheckUninitialize();
-  CheckInitialize(value, size);
-  return kNoError;
+  CheckInitialize(cookie);
 }
 
-OSStatus CodecConverter::SetDecoderCookie(UInt32 size, const void* value) {
-  if (!IsDecoding()) return kNotSupported;
+void CodecConverter::SetDecoderCookie(ByteSpan cookie) {
+  if (!IsDecoding()) Throw(kNotSupported);
   const HvStreamBasicDescription before = Destination();
   CheckUninitialize();
-  CheckInitialize(value, size);
+  CheckInitialize(cookie);
   Chain().SetSourceFormat(Source());
-  if (Destination().IsEqual(before, false)) return kNoError;
-  return Chain().RebuildConverterChain();  // which deletes this step
+  if (!Destination().IsEqual(before, false)) Chain().RebuildAfterCall();
 }
 
-OSStatus CodecConverter::GetFormatList(UInt32& ioSize, void* outValue) {
-  if (!IsEncoding()) return kNotSupported;
-  if (ioSize < sizeof(AudioFormatListItem)) return kConverterError_BadPropertySize;
+std::vector<AudioFormatListItem> CodecConverter::GetFormatList() {
+  RequireEncoder();
   CheckInitialize();
   const std::vector<UInt8> cookie = AskMagicCookie();
   std::vector<AudioFormatListItem> items;
@@ -203,59 +208,51 @@ OSStatus CodecConverter::GetFormatList(UInt32& ioSize, void* outValue) {
   } catch (OSStatus) {
   }
   if (items.empty()) items = {{Destination(), kChannelLayoutTag_Unknown | Destination().channelsPerFrame}};
-  const size_t count = std::min(items.size(), ioSize / sizeof items[0]);
-  ioSize = static_cast<UInt32>(count * sizeof items[0]);
-  std::memcpy(outValue, items.data(), ioSize);
-  return kNoError;
+  return items;
 }
 
-OSStatus CodecConverter::DescribeFormatList(UInt32& ioSize, bool&) {
-  if (!IsEncoding()) return kNotSupported;
-  if (AudioCodecGetPropertyInfo(mCodec.get(), kCodecProperty_FormatList, &ioSize, nullptr) != kNoError) {
-    ioSize = sizeof(AudioFormatListItem);
-  }
-  return kNoError;
+PropertyInfo CodecConverter::DescribeFormatList() {
+  RequireEncoder();
+  UInt32 size;
+  const bool isKnown = AudioCodecGetPropertyInfo(mCodec.get(), kCodecProperty_FormatList, &size, nullptr) == kNoError;
+  return {isKnown ? size : UInt32{sizeof(AudioFormatListItem)}, false};
 }
 
-OSStatus CodecConverter::GetMaximumInputSize(UInt32&, void* outValue) {
+UInt32 CodecConverter::GetMaximumInputSize() {
   CheckInitialize();
-  return AnswerProperty(outValue, mInputBufferSize);
+  return mInputBufferSize;
 }
 
-OSStatus CodecConverter::GetMaximumInputPacketSize(UInt32&, void* outValue) {
+UInt32 CodecConverter::GetMaximumInputPacketSize() {
   CheckInitialize();
-  return AnswerProperty(outValue, IsDecoding() ? mMaximumPacketSize : Source().bytesPerPacket);
+  return IsDecoding() ? mMaximumPacketSize : Source().bytesPerPacket;
 }
 
-OSStatus CodecConverter::GetMaximumOutputPacketSize(UInt32&, void* outValue) {
+UInt32 CodecConverter::GetMaximumOutputPacketSize() {
   CheckInitialize();
-  return AnswerProperty(outValue, IsEncoding() ? mMaximumPacketSize : Destination().bytesPerPacket);
+  return IsEncoding() ? mMaximumPacketSize : Destination().bytesPerPacket;
 }
 
-OSStatus CodecConverter::GetPrimeInfo(UInt32& ioSize, void* outValue) {
-  if (!IsDecoding() || !mPrimeInfo) return GetOfCodec<kCodecProperty_PrimeInfo>(ioSize, outValue);
-  if (ioSize != sizeof *mPrimeInfo) return kConverterError_BadPropertySize;
-  return AnswerProperty(outValue, *mPrimeInfo);
+AudioConverterPrimeInfo CodecConverter::GetPrimeInfo() {
+  if (IsDecoding() && mPrimeInfo) return *mPrimeInfo;
+  return GetOfCodec<kCodecProperty_PrimeInfo, AudioConverterPrimeInfo>();
 }
 
 /// The leading frames are dropped here, the trailing ones by the codec, which alone knows where the last packet ends.
-OSStatus CodecConverter::SetPrimeInfo(UInt32 size, const void* value) {
-  if (size != sizeof(AudioConverterPrimeInfo)) return kParameterError;
-  if (!IsDecoding() || !CodecSupportsProperty(kCodecProperty_PrimeInfo)) return kNoError;
-  AudioConverterPrimeInfo info;
-  std::memcpy(&info, value, sizeof info);
+void CodecConverter::SetPrimeInfo(ByteSpan value) {
+  if (value.size() != sizeof(AudioConverterPrimeInfo)) Throw(kParameterError);
+  auto info = LoadNative<AudioConverterPrimeInfo>(value.data());
+  if (!IsDecoding() || !CodecSupportsProperty(kCodecProperty_PrimeInfo)) return;
   mPrimeInfo = info;
   mFramesToSkip = info.leadingFrames;
   CheckUninitialize();
   info.leadingFrames = 0;
   AudioCodecSetProperty(mCodec.get(), kCodecProperty_PrimeInfo, sizeof info, &info);
   CheckInitialize();
-  return kNoError;
 }
 
-OSStatus CodecConverter::DescribePrimeInfo(UInt32& ioSize, bool& ioWritable) {
-  ioSize = sizeof(AudioConverterPrimeInfo);
-  return IsDecoding() ? OSStatus{kNoError} : DescribeOfCodec<kCodecProperty_PrimeInfo>(ioSize, ioWritable);
+PropertyInfo CodecConverter::DescribePrimeInfo() {
+  return {sizeof(AudioConverterPrimeInfo), IsDecoding() || GetCodecPropertyInfo(kCodecProperty_PrimeInfo).writable};
 }
 
 /// A layout that the codec does not want is kept here, so that the linear-PCM steps honour it.
@@ -324,19 +321,17 @@ bool CodecConverter::HasPropertySettings() {
          isWritable;
 }
 
-OSStatus CodecConverter::GetPropertySettings(QLDictionaryRef& outSettings) {
-  outSettings = nullptr;
+QLRef CodecConverter::GetPropertySettings() {
   CheckInitialize();
   const auto ofCodec = QLRef::Adopt(Ask<QLDictionaryRef>(kCodecProperty_Settings));
   HvQLDictionary settings(QLDictionaryCreateMutableCopy(ofCodec), true, true);
   settings.AddCString("converter", ConverterName());
-  outSettings = QLRetained(settings.Get());
-  return kNoError;
+  return QLRef::Retain(settings.Get());
 }
 
-OSStatus CodecConverter::SetPropertySettings(QLDictionaryRef settings) {
+void CodecConverter::SetPropertySettings(QLDictionaryRef settings) {
   CheckUninitialize();
-  return AudioCodecSetProperty(mCodec.get(), kCodecProperty_Settings, sizeof settings, &settings);
+  ThrowIfError(AudioCodecSetProperty(mCodec.get(), kCodecProperty_Settings, sizeof settings, &settings));
 }
 
 void CodecConverter::EnableInstrumentation(bool on) {

@@ -12,7 +12,12 @@ class CodecStep : public BufferedAudioConverter {
   bool IsDecoding() const { return Destination().IsPCM(); }
   bool IsEncoding() const { return Source().IsPCM(); }
 
-  virtual bool CodecSupportsProperty(UInt32 propertyID) = 0;
+  // The codec's own properties, which no table of ours lists. The codec supports the property.
+  virtual bool CodecSupportsProperty(UInt32 propertyID) const = 0;
+  virtual PropertyInfo GetCodecPropertyInfo(UInt32 propertyID) = 0;
+  virtual void GetCodecProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) = 0;
+  virtual void SetCodecProperty(UInt32 propertyID, ByteSpan value) = 0;
+
   virtual OSStatus AcquireOrReleaseHardware(bool acquire) = 0;
   /// Called when the whole chain stands after a rebuild.
   virtual OSStatus PostBuild() = 0;

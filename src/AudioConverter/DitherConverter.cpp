@@ -109,27 +109,15 @@ void DitherConverter::PrintConverter(FILE* file, const char* indent) const {
   std::fprintf(file, "%s  bit depth: %d\n", indent, static_cast<SInt32>(mBitDepth));
 }
 
-const PropertyRow<DitherConverter> DitherConverter::kProperties[] = {
-    {kConverterProperty_DitherBitDepth, sizeof(UInt32), &DitherConverter::GetBitDepth, &DitherConverter::SetBitDepth},
-};
-
-OSStatus DitherConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
-  const auto* row = FindProperty(kProperties, propertyID);
-  return row ? row->Info(*this, outSize, outWritable) : CBRConverter::GetPropertyInfo(propertyID, outSize, outWritable);
-}
-OSStatus DitherConverter::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) {
-  const auto* row = FindProperty(kProperties, propertyID);
-  return row ? row->Get(*this, ioSize, outValue) : CBRConverter::GetProperty(propertyID, ioSize, outValue);
-}
-OSStatus DitherConverter::SetProperty(UInt32 propertyID, UInt32 size, const void* value) {
-  const auto* row = FindProperty(kProperties, propertyID);
-  return row ? row->Set(*this, size, value) : CBRConverter::SetProperty(propertyID, size, value);
+const DitherConverter::PropertyRow* DitherConverter::FindProperty(UInt32 id) const {
+  static constexpr PropertyRow kProperties[] = {
+      Property<&DitherConverter::GetBitDepth, &DitherConverter::SetBitDepth>(kConverterProperty_DitherBitDepth),
+  };
+  const PropertyRow* property = ::FindProperty(kProperties, id);
+  return property ? property : CBRConverter::FindProperty(id);
 }
 
-OSStatus DitherConverter::GetBitDepth(UInt32&, void* outValue) { return AnswerProperty(outValue, mBitDepth); }
-OSStatus DitherConverter::SetBitDepth(UInt32, const void* value) {
-  const UInt32 bits = *static_cast<const UInt32*>(value);
-  if (bits > kHighestBitDepth) return kConverterError_BadBitDepth;
+void DitherConverter::SetBitDepth(UInt32 bits) {
+  if (bits > kHighestBitDepth) Throw(kConverterError_BadBitDepth);
   mBitDepth = bits;
-  return kNoError;
 }

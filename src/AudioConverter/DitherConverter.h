@@ -13,9 +13,7 @@ class DitherConverter : public CBRConverter {
 
   const char* ConverterName() const override { return "UV22DitherConverter"; }
   void PrintConverter(FILE* file, const char* indent) const override;
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override;
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
-  OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value) override;
+  const PropertyRow* FindProperty(UInt32 id) const override;
 
  private:
   struct Noise;
@@ -25,9 +23,8 @@ class DitherConverter : public CBRConverter {
 
   void ConvertBufferList(UInt32 frames, const AudioBufferList& input, const AudioBufferList& output) override;
 
-  OSStatus GetBitDepth(UInt32&, void* outValue);
-  OSStatus SetBitDepth(UInt32, const void* value);
-  static const PropertyRow<DitherConverter> kProperties[];
+  UInt32 GetBitDepth() const { return mBitDepth; }
+  void SetBitDepth(UInt32 bits);
 
   const Noise& mNoise = GetNoise();
   UInt32 mBitDepth;  // as reported; the noise keeps the strength that it started with

@@ -81,7 +81,7 @@ class PCMChainBuilder {
     if (mSettings.downmix != 0 && Reinterleaver::StereoDownmixPossible({step.Source(), step.Destination()})) {
       step.MixStereoToMono();
     } else if (HasMap()) {
-      step.SetChannelMap(mSettings.channelMap);
+      step.TakeChannelMap(mSettings.channelMap);
     } else if (needsMatching) {
       step.SetLayouts(mLayouts);
     }

@@ -64,12 +64,11 @@ Reinterleaver::MixKernel Reinterleaver::FindMixKernel(const StreamDescPair& form
 bool Reinterleaver::StereoDownmixPossible(const StreamDescPair& formats) { return FindMixKernel(formats) != nullptr; }
 void Reinterleaver::MixStereoToMono() { mMix = FindMixKernel(mFormats); }
 
-OSStatus Reinterleaver::SetChannelMap(std::span<const SInt32> map) {
+bool Reinterleaver::TakeChannelMap(std::span<const SInt32> map) {
   const auto inputs = static_cast<SInt32>(Source().channelsPerFrame);
   const bool isValid = std::all_of(map.begin(), map.end(), [=](SInt32 input) { return input >= -1 && input < inputs; });
-  if (!isValid) return kParameterError;
-  std::copy_n(map.begin(), std::min(map.size(), mChannelMap.size()), mChannelMap.begin());
-  return kNoError;
+  if (isValid) std::copy_n(map.begin(), std::min(map.size(), mChannelMap.size()), mChannelMap.begin());
+  return isValid;
 }
 
 void Reinterleaver::SetLayouts(const ChannelLayoutPair& layouts) {
@@ -83,8 +82,8 @@ void Reinterleaver::SetLayouts(const ChannelLayoutPair& layouts) {
     return layout.NumberChannels() != 0 ? layout : HvAudioChannelLayout(usual);
   };
   try {
-    SetChannelMap(AudioFormatProperty_ChannelMap(*orUsual(layouts.input, Source().channelsPerFrame),
-                                                 *orUsual(layouts.output, Destination().channelsPerFrame)));
+    TakeChannelMap(AudioFormatProperty_ChannelMap(*orUsual(layouts.input, Source().channelsPerFrame),
+                                                  *orUsual(layouts.output, Destination().channelsPerFrame)));
   } catch (OSStatus) {
     // No channel of one layout is in the other: better some sound than none.
   }
@@ -133,22 +132,15 @@ void Reinterleaver::ConvertBufferList(UInt32 frames, const AudioBufferList& inpu
   }
 }
 
-OSStatus Reinterleaver::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
-  if (propertyID != kConverterProperty_ChannelMap)
-    return CBRConverter::GetPropertyInfo(propertyID, outSize, outWritable);
-  if (outSize) *outSize = mChannelMap.size() * sizeof(SInt32);
-  if (outWritable) *outWritable = true;
-  return kNoError;
+const Reinterleaver::PropertyRow* Reinterleaver::FindProperty(UInt32 id) const {
+  static constexpr PropertyRow kProperties[] = {
+      Property<&Reinterleaver::GetChannelMap, &Reinterleaver::SetChannelMap>(kConverterProperty_ChannelMap,
+                                                                             {PropertyRoom::kWholeItems}),
+  };
+  const PropertyRow* property = ::FindProperty(kProperties, id);
+  return property ? property : CBRConverter::FindProperty(id);
 }
 
-OSStatus Reinterleaver::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) {
-  if (propertyID != kConverterProperty_ChannelMap) return CBRConverter::GetProperty(propertyID, ioSize, outValue);
-  ioSize = std::min<size_t>(ioSize, mChannelMap.size() * sizeof(SInt32));
-  std::memcpy(outValue, mChannelMap.data(), ioSize);
-  return kNoError;
-}
-
-OSStatus Reinterleaver::SetProperty(UInt32 propertyID, UInt32 size, const void* value) {
-  if (propertyID != kConverterProperty_ChannelMap) return CBRConverter::SetProperty(propertyID, size, value);
-  return SetChannelMap({static_cast<const SInt32*>(value), size / sizeof(SInt32)});
+void Reinterleaver::SetChannelMap(std::span<const SInt32> map) {
+  if (!TakeChannelMap(map)) Throw(kParameterError);
 }

@@ -16,17 +16,16 @@ class Reinterleaver : public CBRConverter {
   static bool StereoDownmixPossible(const StreamDescPair& formats);
   void MixStereoToMono();
 
-  /// An input channel for each output channel, -1 for silence. -50 for a map that names a channel there is not.
-  OSStatus SetChannelMap(std::span<const SInt32> map);
+  /// An input channel for each output channel, -1 for silence. False, without a change, for a map that names a channel
+  /// there is not.
+  bool TakeChannelMap(std::span<const SInt32> map);
   /// The map that brings each channel to its label in the other layout; unchanged when none fits.
   void SetLayouts(const ChannelLayoutPair& layouts);
 
   const char* ConverterName() const override { return "Reinterleaver"; }
   void PrintConverter(FILE* file, const char* indent) const override;
 
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override;
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
-  OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value) override;
+  const PropertyRow* FindProperty(UInt32 id) const override;
 
  private:
   using MixKernel = void (*)(const void* stereo, void* mono, UInt32 frames);
@@ -38,6 +37,9 @@ class Reinterleaver : public CBRConverter {
   static MixKernel FindMixKernel(const StreamDescPair& formats);
 
   void ConvertBufferList(UInt32 frames, const AudioBufferList& input, const AudioBufferList& output) override;
+
+  const std::vector<SInt32>& GetChannelMap() const { return mChannelMap; }
+  void SetChannelMap(std::span<const SInt32> map);
 
   std::vector<SInt32> mChannelMap;  // one entry for each output channel
   MoveKernel mMove;

@@ -77,25 +77,14 @@ bool ReadCurrentChoice(const HvQLArray& parameters, UInt32 index, UInt32& outCho
 
 /// The bytes of the frames that a count makes of those in a number of bytes.
 template <class CountFrames>
-OSStatus ConvertByteCount(void* ioValue, UInt32 frameBytes, UInt32 otherFrameBytes, CountFrames&& countFrames) {
-  if (frameBytes == 0) return kConverterError_PropertyNotSupported;
-  const UInt64 frames = (UInt64{*static_cast<const UInt32*>(ioValue)} + frameBytes - 1) / frameBytes;
-  const UInt64 bytes = UInt64{countFrames(static_cast<UInt32>(frames))} * otherFrameBytes;
-  return AnswerProperty(ioValue, static_cast<UInt32>(std::min<UInt64>(bytes, std::numeric_limits<UInt32>::max())));
+UInt32 ConvertByteCount(UInt32 bytes, UInt32 frameBytes, UInt32 otherFrameBytes, CountFrames&& countFrames) {
+  if (frameBytes == 0) Throw(kConverterError_PropertyNotSupported);
+  const UInt64 frames = (UInt64{bytes} + frameBytes - 1) / frameBytes;
+  const UInt64 otherBytes = UInt64{countFrames(static_cast<UInt32>(frames))} * otherFrameBytes;
+  return static_cast<UInt32>(std::min<UInt64>(otherBytes, std::numeric_limits<UInt32>::max()));
 }
 
 }  // namespace
-
-const PropertyRow<SampleRateConverter> SampleRateConverter::kProperties[] = {
-    {kConverterProperty_InputSizeForOutputSize, sizeof(UInt32), &Self::GetInputSizeForOutputSize},
-    {kConverterProperty_OutputSizeForInputSize, sizeof(UInt32), &Self::GetOutputSizeForInputSize},
-    {kConverterProperty_PrimeInfo, sizeof(AudioConverterPrimeInfo), &Self::GetPrimeInfo},
-    {kConverterProperty_PrimeMethod, sizeof(UInt32), &Self::GetPrimeMethod, &Self::SetPrimeMethod},
-    {kConverterProperty_SampleRateInitialPhase, sizeof(Float64), &Self::GetInitialPhase, &Self::SetInitialPhase},
-    {kConverterProperty_SampleRateQuality, sizeof(UInt32), &Self::GetQuality, &Self::SetQuality},
-    {kConverterProperty_MaximumInputPacketSize, sizeof(UInt32), &Self::GetInputPacketSize},
-    {kConverterProperty_MaximumOutputPacketSize, sizeof(UInt32), &Self::GetOutputPacketSize},
-};
 
 SampleRateConverter::SampleRateConverter(const StreamDescPair& formats, const ChainBuildSettings& settings)
     : BufferedAudioConverter(formats),
@@ -164,68 +153,53 @@ void SampleRateConverter::PrintConverter(FILE* file, const char* indent) const {
                static_cast<SInt32>(mQuality), "SRCWrapper", static_cast<const void*>(mResampler.get()));
 }
 
-OSStatus SampleRateConverter::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
-  const auto* row = FindProperty(kProperties, propertyID);
-  return row ? row->Info(*this, outSize, outWritable)
-             : BufferedAudioConverter::GetPropertyInfo(propertyID, outSize, outWritable);
-}
-OSStatus SampleRateConverter::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) {
-  const auto* row = FindProperty(kProperties, propertyID);
-  return row ? row->Get(*this, ioSize, outValue) : BufferedAudioConverter::GetProperty(propertyID, ioSize, outValue);
-}
-OSStatus SampleRateConverter::SetProperty(UInt32 propertyID, UInt32 size, const void* value) {
-  const auto* row = FindProperty(kProperties, propertyID);
-  return row ? row->Set(*this, size, value) : BufferedAudioConverter::SetProperty(propertyID, size, value);
-}
-
-OSStatus SampleRateConverter::GetInputSizeForOutputSize(UInt32&, void* ioValue) {
-  return ConvertByteCount(ioValue, Destination().bytesPerFrame, Source().bytesPerFrame,
-                          [this](UInt32 frames) { return mResampler->InputFramesForOutputFrames(frames); });
-}
-OSStatus SampleRateConverter::GetOutputSizeForInputSize(UInt32&, void* ioValue) {
-  return ConvertByteCount(ioValue, Source().bytesPerFrame, Destination().bytesPerFrame,
-                          [this](UInt32 frames) { return mResampler->OutputFramesForInputFrames(frames); });
-}
-OSStatus SampleRateConverter::GetPrimeInfo(UInt32&, void* outValue) {
-  return AnswerProperty(outValue, AudioConverterPrimeInfo{0, 0});
+const SampleRateConverter::PropertyRow* SampleRateConverter::FindProperty(UInt32 id) const {
+  static constexpr PropertyRow kProperties[] = {
+      Property<&Self::AskInputSize>(kConverterProperty_InputSizeForOutputSize),
+      Property<&Self::AskOutputSize>(kConverterProperty_OutputSizeForInputSize),
+      Property<&Self::GetPrimeInfo>(kConverterProperty_PrimeInfo),
+      Property<&Self::GetPrimeMethod, &Self::SetPrimeMethod>(kConverterProperty_PrimeMethod,
+                                                             {.forChain = ForChain::kYes}),
+      Property<&Self::GetInitialPhase, &Self::SetInitialPhase>(kConverterProperty_SampleRateInitialPhase,
+                                                               {.forChain = ForChain::kYes}),
+      Property<&Self::GetQuality, &Self::SetQuality>(kConverterProperty_SampleRateQuality,
+                                                     {.forChain = ForChain::kYes}),
+      Property<&Self::GetInputPacketSize>(kConverterProperty_MaximumInputPacketSize,
+                                          {.forChain = ForChain::kFromFirstStep}),
+      Property<&Self::GetOutputPacketSize>(kConverterProperty_MaximumOutputPacketSize,
+                                           {.forChain = ForChain::kFromLastStep}),
+  };
+  return ::FindProperty(kProperties, id);
 }
 
-OSStatus SampleRateConverter::GetPrimeMethod(UInt32&, void* outValue) { return AnswerProperty(outValue, mPrimeMethod); }
-OSStatus SampleRateConverter::SetPrimeMethod(UInt32, const void* value) {
-  mPrimeMethod = *static_cast<const UInt32*>(value);
-  mResampler->SetPrimeMethod(mPrimeMethod);
+void SampleRateConverter::AskInputSize(UInt32& ioBytes) const {
+  ioBytes = ConvertByteCount(ioBytes, Destination().bytesPerFrame, Source().bytesPerFrame,
+                             [this](UInt32 frames) { return mResampler->InputFramesForOutputFrames(frames); });
+}
+void SampleRateConverter::AskOutputSize(UInt32& ioBytes) const {
+  ioBytes = ConvertByteCount(ioBytes, Source().bytesPerFrame, Destination().bytesPerFrame,
+                             [this](UInt32 frames) { return mResampler->OutputFramesForInputFrames(frames); });
+}
+
+void SampleRateConverter::SetPrimeMethod(UInt32 method) {
+  mPrimeMethod = method;
+  mResampler->SetPrimeMethod(method);
   mFlushed = false;
-  return kNoError;
 }
 
-OSStatus SampleRateConverter::GetInitialPhase(UInt32&, void* outValue) {
-  return AnswerProperty(outValue, mInitialPhase);
-}
-OSStatus SampleRateConverter::SetInitialPhase(UInt32, const void* value) {
-  const Float64 phase = *static_cast<const Float64*>(value);
-  if (!(phase >= 0 && phase < 1)) return kParameterError;
+void SampleRateConverter::SetInitialPhase(Float64 phase) {
+  if (!(phase >= 0 && phase < 1)) Throw(kParameterError);
   mInitialPhase = phase;
   mResampler->SetInitialPhase(phase);
-  return kNoError;
 }
 
-OSStatus SampleRateConverter::GetQuality(UInt32&, void* outValue) { return AnswerProperty(outValue, mQuality); }
-OSStatus SampleRateConverter::SetQuality(UInt32, const void* value) {
-  const UInt32 quality = *static_cast<const UInt32*>(value);
-  if (quality > kHighestQuality) return kParameterError;
+void SampleRateConverter::SetQuality(UInt32 quality) {
+  if (quality > kHighestQuality) Throw(kParameterError);
   mQuality = quality;
   ReplaceResampler();
-  return kNoError;
 }
 
-OSStatus SampleRateConverter::GetInputPacketSize(UInt32&, void* outValue) {
-  return AnswerProperty(outValue, Source().bytesPerPacket);
-}
-OSStatus SampleRateConverter::GetOutputPacketSize(UInt32&, void* outValue) {
-  return AnswerProperty(outValue, Destination().bytesPerPacket);
-}
-
-OSStatus SampleRateConverter::GetPropertySettings(QLDictionaryRef& outSettings) {
+QLRef SampleRateConverter::GetPropertySettings() {
   HvQLArray parameters;
   Parameter{"Quality", "Quality",     "Quality setting for the sample rate converter.",
             0,         kQualityNames, ChoiceForQuality(mQuality)}
@@ -239,21 +213,17 @@ OSStatus SampleRateConverter::GetPropertySettings(QLDictionaryRef& outSettings) 
   settings.AddCString("converter", ConverterName());
   settings.AddSInt32("version", 0);
   settings.AddArray("parameters", parameters.Get());
-  outSettings = QLRetained(settings.Get());
-  return kNoError;
+  return QLRef::Retain(settings.Get());
 }
 
-OSStatus SampleRateConverter::SetPropertySettings(QLDictionaryRef settings) {
+void SampleRateConverter::SetPropertySettings(QLDictionaryRef settings) {
   QLArrayRef list;
-  if (!HvDictionary(settings).GetArray("parameters", list)) return kParameterError;
+  if (!HvDictionary(settings).GetArray("parameters", list)) Throw(kParameterError);
   const HvQLArray parameters(list, false, false);
 
   UInt32 choice;
-  if (!ReadCurrentChoice(parameters, 0, choice)) return kParameterError;
-  const UInt32 quality = QualityForChoice(choice);
-  if (const OSStatus status = SetProperty(kConverterProperty_SampleRateQuality, sizeof quality, &quality);
-      status != kNoError)
-    return status;
-  if (!ReadCurrentChoice(parameters, 1, choice)) return kParameterError;
-  return SetProperty(kConverterProperty_PrimeMethod, sizeof choice, &choice);
+  if (!ReadCurrentChoice(parameters, 0, choice)) Throw(kParameterError);
+  SetQuality(QualityForChoice(choice));
+  if (!ReadCurrentChoice(parameters, 1, choice)) Throw(kParameterError);
+  SetPrimeMethod(choice);
 }

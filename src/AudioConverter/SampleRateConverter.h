@@ -3,7 +3,6 @@
 #include <memory>
 
 #include "AudioConverter/BufferedAudioConverter.h"
-#include "AudioConverter/PropertyTable.h"
 
 class SRC;
 
@@ -20,14 +19,12 @@ class SampleRateConverter : public BufferedAudioConverter {
   const char* ConverterName() const override { return "SampleRateConverter"; }
   void PrintConverter(FILE* file, const char* indent) const override;
   OSStatus Reset() override;
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) override;
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outValue) override;
-  OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* value) override;
+  const PropertyRow* FindProperty(UInt32 id) const override;
   void GetChainBuildSettings(ChainBuildSettings& settings) override;
   bool HasPrimeInfo() const override { return true; }
   bool HasPropertySettings() override { return true; }
-  OSStatus GetPropertySettings(QLDictionaryRef& outSettings) override;
-  OSStatus SetPropertySettings(QLDictionaryRef settings) override;
+  QLRef GetPropertySettings() override;
+  void SetPropertySettings(QLDictionaryRef settings) override;
 
  private:
   using Self = SampleRateConverter;
@@ -35,18 +32,17 @@ class SampleRateConverter : public BufferedAudioConverter {
   OSStatus RenderOutput(UInt32& ioPackets, const AudioBufferList& output) override;
   void ReplaceResampler();
 
-  OSStatus GetInputSizeForOutputSize(UInt32&, void* ioValue);
-  OSStatus GetOutputSizeForInputSize(UInt32&, void* ioValue);
-  OSStatus GetPrimeInfo(UInt32&, void* outValue);
-  OSStatus GetPrimeMethod(UInt32&, void* outValue);
-  OSStatus SetPrimeMethod(UInt32, const void* value);
-  OSStatus GetInitialPhase(UInt32&, void* outValue);
-  OSStatus SetInitialPhase(UInt32, const void* value);
-  OSStatus GetQuality(UInt32&, void* outValue);
-  OSStatus SetQuality(UInt32, const void* value);
-  OSStatus GetInputPacketSize(UInt32&, void* outValue);
-  OSStatus GetOutputPacketSize(UInt32&, void* outValue);
-  static const PropertyRow<Self> kProperties[];
+  void AskInputSize(UInt32& ioBytes) const;
+  void AskOutputSize(UInt32& ioBytes) const;
+  AudioConverterPrimeInfo GetPrimeInfo() const { return {0, 0}; }
+  UInt32 GetPrimeMethod() const { return mPrimeMethod; }
+  void SetPrimeMethod(UInt32 method);
+  Float64 GetInitialPhase() const { return mInitialPhase; }
+  void SetInitialPhase(Float64 phase);
+  UInt32 GetQuality() const { return mQuality; }
+  void SetQuality(UInt32 quality);
+  UInt32 GetInputPacketSize() const { return Source().bytesPerPacket; }
+  UInt32 GetOutputPacketSize() const { return Destination().bytesPerPacket; }
 
   UInt32 mComplexity;  // kept for whoever asks
   UInt32 mQuality = 0xFFFFFFFF;

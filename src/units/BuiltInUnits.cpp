@@ -1,9 +1,10 @@
 #include "units/framework/BuiltInUnits.h"
 
 extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit, k3DMixerUnit;
+extern const BuiltInUnit kSimpleTimeUnit, kOverlapAddTimeUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
-    kPeakLimiterUnit, kDynamicsProcessorUnit;
+    kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit;
 
 std::span<const BuiltInUnit* const> BuiltInUnits() {
   static constexpr const BuiltInUnit* kUnits[] = {
@@ -11,6 +12,10 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kGenericOutputUnit,
       &kMultiChannelMixerUnit,
       &k3DMixerUnit,
+
+      // Players.
+      &kSimpleTimeUnit,
+      &kOverlapAddTimeUnit,
 
       // Effects.
       &kLowPassUnit,
@@ -28,6 +33,7 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kDistortionUnit,
       &kPeakLimiterUnit,
       &kDynamicsProcessorUnit,
+      &kMatrixReverbUnit,
   };
   return kUnits;
 }

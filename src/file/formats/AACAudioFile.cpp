@@ -209,12 +209,11 @@ void AACAudioFile::MakeHeader(ByteSpan firstPacket) {
 /// The ways in which a stream can be decoded: plain, with its high band, and in stereo.
 struct PackedFormat {
   UInt32 formatIDs[3];
-  UInt32 items;
 };
 constexpr PackedFormat kPackedFormats[] = {
-    {{kFormatID_AAC, FourCC("paac"), FourCC("zaac")}, 1},
-    {{kFormatID_HEAAC, FourCC("pach"), FourCC("zach")}, 2},
-    {{kFormatID_HEAACv2, FourCC("pacp"), FourCC("zacp")}, 3},
+    {{kFormatID_AAC, FourCC("paac"), FourCC("zaac")}},
+    {{kFormatID_HEAAC, FourCC("pach"), FourCC("zach")}},
+    {{kFormatID_HEAACv2, FourCC("pacp"), FourCC("zacp")}},
 };
 
 const PackedFormat* FindPackedFormat(const std::vector<UInt8>& header) {
@@ -232,14 +231,15 @@ class ADTSAudioStream final : public FrameStream {
   ADTSAudioStream(AudioFileStreamWrapper& stream, OSType fileType)
       : FrameStream(stream, fileType, {.headerSize = 7, .followers = 1, .canChangeFormat = false}) {}
 
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) override;
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) override;
-
  private:
   bool ReadHeader(ByteSpan bytes, Frame& frame) override;
   void AnnounceFormat(const Frame& frame, ByteSpan bytes) override;
   bool AskDecoder(ByteSpan frame);
-  OSStatus GetFormatListFromPackedHeader(UInt32& ioSize, void* outData) const;
+
+  const PropertyRow* FindProperty(UInt32 id) const override;
+  std::vector<UInt8> GetPackedCookie() const;
+  std::vector<UInt8> GetPackedLayout() const;
+  std::vector<AudioFormatListItem> GetPackedFormatList() const;
 
   std::optional<ADTSPacketDesc> mFirst;  // all frames have the fixed part of its header
 };
@@ -280,54 +280,32 @@ bool ADTSAudioStream::AskDecoder(ByteSpan frame) {
   return true;
 }
 
-OSStatus ADTSAudioStream::GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) {
-  const auto& header = Stream().PackedCodecHeader();
-  const bool isLayout = propertyID == kFileProperty_ChannelLayout;
-  if ((propertyID != kFileProperty_MagicCookie && !isLayout) || header.empty()) {
-    return FrameStream::GetPropertyInfo(propertyID, outSize, outWritable);
-  }
-  outWritable = false;
-  if (isLayout) {
-    outSize = sizeof(AudioChannelLayout);
-    return kNoError;
-  }
-  return AudioFormatGetPropertyInfo(kFormatProperty_MagicCookieFromPackedHeader, static_cast<UInt32>(header.size()),
-                                    header.data(), &outSize);
+const ADTSAudioStream::PropertyRow* ADTSAudioStream::FindProperty(UInt32 id) const {
+  constexpr PropertyRules kWithRoom{.room = PropertyRoom::kEnough};
+  static constexpr PropertyRow kFromPackedHeader[] = {
+      Property<&ADTSAudioStream::GetPackedCookie>(kFileProperty_MagicCookie, kWithRoom),
+      Property<&ADTSAudioStream::GetPackedLayout>(kFileProperty_ChannelLayout, kWithRoom),
+      Property<&ADTSAudioStream::GetPackedFormatList>(kFileProperty_FormatList, kWithRoom),
+  };
+  const PropertyRow* property = HasPackedHeader() ? ::FindProperty(kFromPackedHeader, id) : nullptr;
+  return property ? property : FrameStream::FindProperty(id);
 }
 
-OSStatus ADTSAudioStream::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) {
-  if (!Stream().PackedCodecHeader().empty()) {
-    switch (propertyID) {
-      case kFileProperty_MagicCookie:
-        return GetFromPackedHeader(kFormatProperty_MagicCookieFromPackedHeader, ioSize, outData);
-      case kFileProperty_ChannelLayout:
-        if (ioSize < sizeof(AudioChannelLayout)) return kFileStreamError_BadPropertySize;
-        return GetFromPackedHeader(kFormatProperty_LayoutFromPackedHeader, ioSize, outData);
-      case kFileProperty_FormatList:
-        return GetFormatListFromPackedHeader(ioSize, outData);
-    }
-  }
-  return FrameStream::GetProperty(propertyID, ioSize, outData);
+std::vector<UInt8> ADTSAudioStream::GetPackedCookie() const {
+  return GetFromPackedHeader(kFormatProperty_MagicCookieFromPackedHeader);
 }
 
-OSStatus ADTSAudioStream::GetFormatListFromPackedHeader(UInt32& ioSize, void* outData) const {
+std::vector<UInt8> ADTSAudioStream::GetPackedLayout() const {
+  return GetFromPackedHeader(kFormatProperty_LayoutFromPackedHeader);
+}
+
+std::vector<AudioFormatListItem> ADTSAudioStream::GetPackedFormatList() const {
   const PackedFormat* format = FindPackedFormat(Stream().PackedCodecHeader());
-  if (!format) return kFileStreamError_MoreDataNeeded;
-  if (ioSize < format->items * sizeof(AudioFormatListItem)) return kFileStreamError_BadPropertySize;
+  if (!format) Throw(kFileStreamError_MoreDataNeeded);
   const CodecInstance decoder = OpenCodecComponent(format->formatIDs[0], kComponentType_Decoder);
-  if (!decoder) return kFormatError_NoCodec;
-
-  UInt8 cookie[512];
-  UInt32 cookieSize = sizeof cookie;
-  if (const OSStatus status = GetFromPackedHeader(kFormatProperty_MagicCookieFromPackedHeader, cookieSize, cookie)) {
-    return status;
-  }
-  const std::vector<AudioFormatListItem> list = GetFormatListFromCodec(decoder.get(), {{}, cookie, cookieSize});
-  const size_t size = list.size() * sizeof(AudioFormatListItem);
-  if (ioSize < size) return kFileStreamError_BadPropertySize;
-  ioSize = static_cast<UInt32>(size);
-  std::copy_n(reinterpret_cast<const UInt8*>(list.data()), size, static_cast<UInt8*>(outData));
-  return kNoError;
+  if (!decoder) Throw(kFormatError_NoCodec);
+  const std::vector<UInt8> cookie = GetPackedCookie();
+  return GetFormatListFromCodec(decoder.get(), {{}, cookie.data(), static_cast<UInt32>(cookie.size())});
 }
 
 AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {

@@ -56,26 +56,23 @@ OSStatus AudioFileStreamSeek(AudioFileStreamID ref, SInt64 packetOffset, SInt64*
 
 OSStatus AudioFileStreamGetPropertyInfo(AudioFileStreamID ref, UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
   return StreamCall(ref, [&](AudioFileStreamWrapper& stream) -> OSStatus {
-    UInt32 size = 0;
-    bool writable = false;
-    OSStatus status = kNoError;
-    if (propertyID == kFileStreamProperty_OptionalProperties) {
-      size = static_cast<UInt32>(stream.OptionalProperties().size() * sizeof(UInt32));
-      writable = true;
-    } else {
-      status = stream.Parser()->GetPropertyInfo(propertyID, size, writable);
-    }
-    if (outSize) *outSize = size;
-    if (outWritable) *outWritable = writable;
-    return status;
+    if (outSize) *outSize = 0;
+    if (outWritable) *outWritable = false;
+    const auto optional = static_cast<UInt32>(stream.OptionalProperties().size() * sizeof(UInt32));
+    const bool isList = propertyID == kFileStreamProperty_OptionalProperties;
+    const PropertyInfo info = isList ? PropertyInfo{optional, true} : stream.Parser()->GetPropertyInfo(propertyID);
+    if (outSize) *outSize = info.size;
+    if (outWritable) *outWritable = info.writable;
+    return kNoError;
   });
 }
 
 OSStatus AudioFileStreamGetProperty(AudioFileStreamID ref, UInt32 propertyID, UInt32* ioSize, void* outData) {
   if (!ioSize || !outData) return kParameterError;
-  return StreamCall(ref, [&](AudioFileStreamWrapper& stream) {
+  return StreamCall(ref, [&](AudioFileStreamWrapper& stream) -> OSStatus {
     if (propertyID == kFileStreamProperty_OptionalProperties) return GetOptionalProperties(stream, *ioSize, outData);
-    return stream.Parser()->GetProperty(propertyID, *ioSize, outData);
+    stream.Parser()->GetProperty(propertyID, *ioSize, outData);
+    return kNoError;
   });
 }
 
@@ -83,7 +80,8 @@ OSStatus AudioFileStreamSetProperty(AudioFileStreamID ref, UInt32 propertyID, UI
   if (size == 0 || !data) return kParameterError;
   return StreamCall(ref, [&](AudioFileStreamWrapper& stream) -> OSStatus {
     if (propertyID != kFileStreamProperty_OptionalProperties) {
-      return stream.Parser()->SetProperty(propertyID, size, data);
+      stream.Parser()->SetProperty(propertyID, {static_cast<const UInt8*>(data), size});
+      return kNoError;
     }
     if (size < sizeof(UInt32)) return kNoError;
     std::vector<UInt32> properties(size / sizeof(UInt32));

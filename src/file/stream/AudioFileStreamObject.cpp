@@ -8,21 +8,6 @@
 
 namespace {
 
-/// The last packet of a table for which the test holds; it holds for a first part of the table. -1 for none.
-template <class Test>
-SInt64 LastPacketWhere(const CompressedPacketTable& table, Test&& test) {
-  SInt64 low = 0, high = table.size();
-  while (low < high) {
-    const SInt64 middle = low + (high - low) / 2;
-    if (test(table[middle])) {
-      low = middle + 1;
-    } else {
-      high = middle;
-    }
-  }
-  return low - 1;
-}
-
 void EstimateByte(AudioBytePacketTranslation& translation, Float64 average) {
   translation.byte = SaturateTo<SInt64>(std::floor(static_cast<Float64>(translation.packet) * average));
   translation.flags = kBytePacketTranslation_IsEstimate;
@@ -33,12 +18,6 @@ void EstimatePacket(AudioBytePacketTranslation& translation, Float64 average) {
   translation.packet = SaturateTo<SInt64>(std::floor(packets));
   translation.byteOffsetInPacket = SaturateTo<UInt32>(std::floor((packets - std::floor(packets)) * average));
   translation.flags = kBytePacketTranslation_IsEstimate;
-}
-
-template <class Value>
-OSStatus Put(void* out, const Value& value) {
-  std::memcpy(out, &value, sizeof value);
-  return kNoError;
 }
 
 }  // namespace
@@ -129,14 +108,8 @@ void AudioFileStreamObject::DeliverPackets(UInt32 numberBytes, UInt32 packets,
 }
 
 void AudioFileStreamObject::AppendPacket(const AudioStreamPacketDescription& packet) {
-  const UInt32 framesPerPacket = mDataFormat.framesPerPacket;
-  if (!mPacketTable) mPacketTable.emplace(framesPerPacket);
-  SInt64 frameOffset = 0;
-  if (!mPacketTable->empty()) {
-    const auto last = mPacketTable->back();
-    frameOffset = last.frameOffset + (framesPerPacket != 0 ? framesPerPacket : last.variableFramesInPacket);
-  }
-  mPacketTable->push_back({packet, frameOffset});
+  if (!mPacketTable) mPacketTable.emplace(mDataFormat.framesPerPacket);
+  mPacketTable->Append(packet);
   mMaximumPacketSize = std::max(mMaximumPacketSize, packet.dataByteSize);
 }
 
@@ -175,119 +148,54 @@ OSStatus AudioFileStreamObject::Seek(SInt64 packet, SInt64& outByteOffset, UInt3
 
 // Properties
 
-struct AudioFileStreamObject::PropertyRow {
-  UInt32 id;
-  size_t size;  // 0: the value's own
-  /// Whether the value can be had; null when it always can.
-  OSStatus (*availability)(const Self&);
-  /// Whether also its size is unknown until then.
-  bool hidesSize;
-  bool acceptsLargerBuffer;
-  /// Translations find their question in the buffer.
-  OSStatus (*get)(const Self&, void* ioValue);
-  size_t (*variableSize)(const Self&) = nullptr;
-
-  size_t Size(const Self& self) const { return variableSize ? variableSize(self) : size; }
-};
-
-namespace {
-
-OSStatus CopyBytes(void* out, const auto& values) {
-  if (!values.empty()) std::memcpy(out, values.data(), values.size() * sizeof values[0]);
-  return kNoError;
+const AudioFileStreamObject::PropertyRow* AudioFileStreamObject::FindProperty(UInt32 id) const {
+  constexpr PropertyRules kAnnounced{&Self::IsKnown};
+  static constexpr PropertyRow kProperties[] = {
+      Property<&Self::mFileType>(kFileProperty_FileType, {&Self::IsKnown, true}),
+      Property<&Self::mDataFormat>(kFileProperty_DataFormat, kAnnounced),
+      Property<&Self::mFormatList>(kFileProperty_FormatList, {&Self::FormatListIsKnown, false, PropertyRoom::kEnough}),
+      Property<&Self::mMagicCookie>(kFileProperty_MagicCookie, {&Self::CookieOrFormatListIsKnown}),
+      Property<&Self::mChannelLayout>(kFileProperty_ChannelLayout, kAnnounced),
+      Property<&Self::mNumBytes>(kFileProperty_NumberBytes, {&Self::IsCounted<&Self::mNumBytes>}),
+      Property<&Self::mNumPackets>(kFileProperty_NumberPackets, {&Self::IsCounted<&Self::mNumPackets>}),
+      Property<&Self::mDataOffset>(kFileProperty_DataOffset, {&Self::IsCounted<&Self::mDataOffset>}),
+      Property<&Self::mMaximumPacketSize>(kFileProperty_MaximumPacketSize),
+      Property<&Self::GetPacketSizeUpperBound>(kFileProperty_PacketSizeUpperBound, {&Self::IsNeverKnown, true}),
+      Property<&Self::GetAverageBytesPerPacket>(kFileStreamProperty_AverageBytesPerPacket),
+      Property<&Self::GetBitRate>(kFileProperty_BitRate),
+      Property<&Self::mPacketTableInfo>(kFileProperty_PacketTableInfo, {&Self::IsKnown, true, PropertyRoom::kEnough}),
+      Property<&Self::mSourceBitDepth>(kFileProperty_SourceBitDepth, {&Self::SourceBitDepthIsKnown}),
+      Property<&Self::PacketToFrame>(kFileProperty_PacketToFrame),
+      Property<&Self::FrameToPacket>(kFileProperty_FrameToPacket),
+      Property<&Self::PacketToByte>(kFileProperty_PacketToByte),
+      Property<&Self::ByteToPacket>(kFileProperty_ByteToPacket),
+      Property<&Self::IsReadyToProducePackets>(kFileStreamProperty_ReadyToProducePackets),
+  };
+  return ::FindProperty(kProperties, id);
 }
 
-/// Lets a method answer into the caller's unaligned value, where a translation finds its question.
-template <class Value, OSStatus (AudioFileStreamObject::*answer)(Value&) const>
-OSStatus Ask(const AudioFileStreamObject& stream, void* ioValue) {
-  Value value;
-  std::memcpy(&value, ioValue, sizeof value);
-  const OSStatus status = (stream.*answer)(value);
-  return status == kNoError ? Put(ioValue, value) : status;
+const AudioFileStreamObject::PropertyRow& AudioFileStreamObject::RequireProperty(UInt32 id) const {
+  if (mIsInvalid) Throw(kFileStreamError_InvalidFile);
+  const PropertyRow* property = FindProperty(id);
+  if (!property) Throw(kFileStreamError_UnsupportedProperty);
+  return *property;
 }
 
-}  // namespace
-
-const AudioFileStreamObject::PropertyRow AudioFileStreamObject::kProperties[] = {
-    {kFileProperty_FileType, sizeof(OSType), [](const Self& s) { return s.Known(kFileProperty_FileType); }, false,
-     false, [](const Self& s, void* value) { return Put(value, s.mFileType); }},
-    {kFileProperty_DataFormat, sizeof(AudioStreamBasicDescription),
-     [](const Self& s) { return s.Known(kFileProperty_DataFormat); }, true, false,
-     [](const Self& s, void* value) { return Put(value, s.mDataFormat); }},
-    {kFileProperty_FormatList, 0, [](const Self& s) { return s.FormatListIsKnown(); }, true, true,
-     [](const Self& s, void* value) { return CopyBytes(value, s.mFormatList); },
-     [](const Self& s) { return s.mFormatList.size() * sizeof(AudioFormatListItem); }},
-    {kFileProperty_MagicCookie, 0, [](const Self& s) { return s.CookieOrFormatListIsKnown(); }, true, false,
-     [](const Self& s, void* value) { return CopyBytes(value, s.mMagicCookie); },
-     [](const Self& s) { return s.mMagicCookie.size(); }},
-    {kFileProperty_ChannelLayout, 0, [](const Self& s) { return s.Known(kFileProperty_ChannelLayout); }, true, false,
-     [](const Self& s, void* value) { return CopyBytes(value, s.mChannelLayout); },
-     [](const Self& s) { return s.mChannelLayout.size(); }},
-    {kFileProperty_NumberBytes, sizeof(SInt64),
-     [](const Self& s) { return s.mNumBytes >= 0 ? OSStatus{kNoError} : s.NotYetKnown(); }, true, false,
-     [](const Self& s, void* value) { return Put(value, s.mNumBytes); }},
-    {kFileProperty_NumberPackets, sizeof(SInt64),
-     [](const Self& s) { return s.mNumPackets >= 0 ? OSStatus{kNoError} : s.NotYetKnown(); }, true, false,
-     [](const Self& s, void* value) { return Put(value, s.mNumPackets); }},
-    {kFileProperty_DataOffset, sizeof(SInt64),
-     [](const Self& s) { return s.mDataOffset >= 0 ? OSStatus{kNoError} : s.NotYetKnown(); }, true, false,
-     [](const Self& s, void* value) { return Put(value, s.mDataOffset); }},
-    {kFileProperty_MaximumPacketSize, sizeof(UInt32), nullptr, false, false,
-     [](const Self& s, void* value) { return Put(value, s.mMaximumPacketSize); }},
-    {kFileProperty_PacketSizeUpperBound, sizeof(UInt32), [](const Self& s) { return s.NotYetKnown(); }, false, false,
-     [](const Self&, void*) { return OSStatus{kNoError}; }},
-    {kFileStreamProperty_AverageBytesPerPacket, sizeof(Float64), nullptr, false, false,
-     Ask<Float64, &Self::GetAverageBytesPerPacket>},
-    {kFileProperty_BitRate, sizeof(UInt32), nullptr, false, false, Ask<UInt32, &Self::GetBitRate>},
-    {kFileProperty_PacketTableInfo, sizeof(AudioFilePacketTableInfo),
-     [](const Self& s) { return s.Known(kFileProperty_PacketTableInfo); }, false, true,
-     [](const Self& s, void* value) { return Put(value, s.mPacketTableInfo); }},
-    {kFileProperty_SourceBitDepth, sizeof(SInt32),
-     [](const Self& s) -> OSStatus { return s.mSourceBitDepth != 0 ? 0 : kFileStreamError_UnsupportedProperty; }, true,
-     false, [](const Self& s, void* value) { return Put(value, s.mSourceBitDepth); }},
-    {kFileProperty_PacketToFrame, sizeof(AudioFileFrameTranslation), nullptr, false, false,
-     Ask<AudioFileFrameTranslation, &Self::PacketToFrame>},
-    {kFileProperty_FrameToPacket, sizeof(AudioFileFrameTranslation), nullptr, false, false,
-     Ask<AudioFileFrameTranslation, &Self::FrameToPacket>},
-    {kFileProperty_PacketToByte, sizeof(AudioBytePacketTranslation), nullptr, false, false,
-     Ask<AudioBytePacketTranslation, &Self::PacketToByte>},
-    {kFileProperty_ByteToPacket, sizeof(AudioBytePacketTranslation), nullptr, false, false,
-     Ask<AudioBytePacketTranslation, &Self::ByteToPacket>},
-    {kFileStreamProperty_ReadyToProducePackets, sizeof(UInt32), nullptr, false, false,
-     [](const Self& s,
-        void* value) { return Put(value, UInt32{s.WasAnnounced(kFileStreamProperty_ReadyToProducePackets)}); }},
-};
-
-const AudioFileStreamObject::PropertyRow* AudioFileStreamObject::FindProperty(UInt32 propertyID) {
-  const auto found = std::ranges::find(kProperties, propertyID, &PropertyRow::id);
-  return found == std::end(kProperties) ? nullptr : found;
+PropertyInfo AudioFileStreamObject::GetPropertyInfo(UInt32 propertyID) {
+  const PropertyRow& property = RequireProperty(propertyID);
+  const auto availability = property.rules.availability;
+  if (availability && !property.rules.sizeIsKnown) ThrowIfError((this->*availability)(propertyID));
+  return property.Info(*this);
 }
 
-OSStatus AudioFileStreamObject::GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) {
-  outSize = 0;
-  outWritable = false;
-  if (mIsInvalid) return kFileStreamError_InvalidFile;
-  const PropertyRow* row = FindProperty(propertyID);
-  if (!row) return kFileStreamError_UnsupportedProperty;
-  outSize = static_cast<UInt32>(row->Size(*this));
-  return row->hidesSize ? row->availability(*this) : OSStatus{kNoError};
+void AudioFileStreamObject::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) {
+  const PropertyRow& property = RequireProperty(propertyID);
+  if (const auto availability = property.rules.availability) ThrowIfError((this->*availability)(propertyID));
+  property.Get(*this, ioSize, outData);
 }
 
-OSStatus AudioFileStreamObject::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) {
-  if (mIsInvalid) return kFileStreamError_InvalidFile;
-  const PropertyRow* row = FindProperty(propertyID);
-  if (!row) return kFileStreamError_UnsupportedProperty;
-  if (row->availability) {
-    if (const OSStatus status = row->availability(*this)) return status;
-  }
-  const size_t size = row->Size(*this);
-  if (ioSize < size || (ioSize > size && !row->acceptsLargerBuffer)) return kFileStreamError_BadPropertySize;
-  ioSize = static_cast<UInt32>(size);
-  return row->get(*this, outData);
-}
-
-OSStatus AudioFileStreamObject::SetProperty(UInt32, UInt32, const void*) {
-  return kFileStreamError_UnsupportedProperty;
+void AudioFileStreamObject::SetProperty(UInt32 propertyID, ByteSpan value) {
+  RequireProperty(propertyID).Set(*this, value);
 }
 
 OSStatus AudioFileStreamObject::NotYetKnown() const {
@@ -295,12 +203,16 @@ OSStatus AudioFileStreamObject::NotYetKnown() const {
                                                                  : kFileStreamError_MoreDataNeeded;
 }
 
-OSStatus AudioFileStreamObject::CookieOrFormatListIsKnown() const {
-  return WasAnnounced(kFileProperty_FormatList) ? OSStatus{kNoError} : Known(kFileProperty_MagicCookie);
+OSStatus AudioFileStreamObject::CookieOrFormatListIsKnown(UInt32) const {
+  return WasAnnounced(kFileProperty_FormatList) ? OSStatus{kNoError} : IsKnown(kFileProperty_MagicCookie);
 }
 
-OSStatus AudioFileStreamObject::FormatListIsKnown() const {
-  return mFormatList.empty() ? NotYetKnown() : CookieOrFormatListIsKnown();
+OSStatus AudioFileStreamObject::FormatListIsKnown(UInt32 id) const {
+  return mFormatList.empty() ? NotYetKnown() : CookieOrFormatListIsKnown(id);
+}
+
+OSStatus AudioFileStreamObject::SourceBitDepthIsKnown(UInt32) const {
+  return mSourceBitDepth != 0 ? OSStatus{kNoError} : OSStatus{kFileStreamError_UnsupportedProperty};
 }
 
 OSStatus AudioFileStreamObject::GetBitRate(UInt32& outBitRate) const {
@@ -313,8 +225,7 @@ OSStatus AudioFileStreamObject::GetAverageBytesPerPacket(Float64& average) const
   if (mDataFormat.bytesPerPacket != 0) {
     average = mDataFormat.bytesPerPacket;
   } else if (mPacketTable && !mPacketTable->empty()) {
-    const auto last = mPacketTable->back();
-    average = static_cast<Float64>(last.startOffset + last.dataByteSize) / static_cast<Float64>(mPacketTable->size());
+    average = static_cast<Float64>(mPacketTable->End()) / static_cast<Float64>(mPacketTable->size());
   } else if (mPacketsDelivered > 0) {
     average = static_cast<Float64>(mBytesDelivered) / static_cast<Float64>(mPacketsDelivered);
   } else {
@@ -348,7 +259,7 @@ OSStatus AudioFileStreamObject::FrameToPacket(AudioFileFrameTranslation& transla
   }
   if (!mPacketTable) return kFileStreamError_ValueUnknown;
   if (mPacketTable->empty()) return kFileStreamError_InvalidPacket;
-  const SInt64 packet = LastPacketWhere(*mPacketTable, [=](const auto& entry) { return entry.frameOffset <= frame; });
+  const SInt64 packet = mPacketTable->FindFrame(frame);
   const auto entry = (*mPacketTable)[packet];
   if (frame - entry.frameOffset >= std::max<SInt64>(entry.variableFramesInPacket, 1)) {
     return kFileStreamError_InvalidPacket;
@@ -382,8 +293,7 @@ OSStatus AudioFileStreamObject::ByteToPacket(AudioBytePacketTranslation& transla
     return kNoError;
   }
   if (mPacketTable && !mPacketTable->empty()) {
-    const SInt64 packet = std::max<SInt64>(
-        0, LastPacketWhere(*mPacketTable, [=](const auto& entry) { return entry.startOffset <= byte; }));
+    const SInt64 packet = mPacketTable->FindByte(byte);
     const auto entry = (*mPacketTable)[packet];
     if (packet + 1 < mPacketTable->size() || byte < entry.startOffset + entry.dataByteSize) {
       translation.packet = packet;

@@ -6,6 +6,7 @@
 #include "Sonorix/AudioFileStream.h"
 #include "file/CompressedPacketTable.h"
 #include "file/stream/AudioFileStreamWrapper.h"
+#include "utility/PropertyTable.h"
 
 /// Base of the parsers of audio that arrives in pieces: one for each kind of file. A parser keeps what it learns,
 /// announces it, and answers the client's questions from it.
@@ -28,13 +29,29 @@ class AudioFileStreamObject {
   /// The stream has ended: delivers what waited for more.
   virtual void Flush() {}
 
-  virtual OSStatus GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable);
-  virtual OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData);
-  virtual OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* data);
+  /// What a property of a stream says beside its members.
+  struct PropertyRules {
+    static constexpr OSStatus kBadSize = kFileStreamError_BadPropertySize;
+    static constexpr OSStatus kNotReadable = kFileStreamError_UnsupportedProperty;
+    static constexpr OSStatus kNotWritable = kFileStreamError_UnsupportedProperty;
+
+    /// Whether the value can be had; null when it always can.
+    OSStatus (AudioFileStreamObject::*availability)(UInt32 id) const = nullptr;
+    bool sizeIsKnown = false;  // also until then
+    PropertyRoom room = PropertyRoom::kExact;
+  };
+  using PropertyRow = ::PropertyRow<AudioFileStreamObject, PropertyRules>;
+
+  PropertyInfo GetPropertyInfo(UInt32 propertyID);
+  void GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData);
+  void SetProperty(UInt32 propertyID, ByteSpan value);
   /// The byte offset counts from the start of the audio data.
   virtual OSStatus Seek(SInt64 packet, SInt64& outByteOffset, UInt32& outFlags);
 
  protected:
+  /// Null for a property that there is not.
+  virtual const PropertyRow* FindProperty(UInt32 id) const;
+
   struct PacketInfo {
     SInt64 offset;  // from the start of the audio data
     UInt32 size;
@@ -93,9 +110,7 @@ class AudioFileStreamObject {
  private:
   enum class Step { kHeader, kPackets, kEnded };
   using Self = AudioFileStreamObject;
-  struct PropertyRow;
-  static const PropertyRow kProperties[];
-  static const PropertyRow* FindProperty(UInt32 propertyID);
+  const PropertyRow& RequireProperty(UInt32 id) const;
 
   struct Batch {
     UInt32 bytes = 0;
@@ -105,9 +120,17 @@ class AudioFileStreamObject {
   OSStatus NotYetKnown() const;
 
   // What the property table asks.
-  OSStatus Known(UInt32 propertyID) const { return WasAnnounced(propertyID) ? kNoError : NotYetKnown(); }
-  OSStatus CookieOrFormatListIsKnown() const;
-  OSStatus FormatListIsKnown() const;
+  OSStatus IsKnown(UInt32 id) const { return WasAnnounced(id) ? kNoError : NotYetKnown(); }
+  template <SInt64 AudioFileStreamObject::*count>
+  OSStatus IsCounted(UInt32) const {
+    return this->*count >= 0 ? OSStatus{kNoError} : NotYetKnown();
+  }
+  OSStatus IsNeverKnown(UInt32) const { return NotYetKnown(); }
+  OSStatus CookieOrFormatListIsKnown(UInt32) const;
+  OSStatus FormatListIsKnown(UInt32) const;
+  OSStatus SourceBitDepthIsKnown(UInt32) const;
+  UInt32 GetPacketSizeUpperBound() const { return 0; }
+  UInt32 IsReadyToProducePackets() const { return WasAnnounced(kFileStreamProperty_ReadyToProducePackets); }
   OSStatus GetAverageBytesPerPacket(Float64& average) const;
   OSStatus PacketToFrame(AudioFileFrameTranslation& translation) const;
   OSStatus FrameToPacket(AudioFileFrameTranslation& translation) const;

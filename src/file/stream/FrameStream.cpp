@@ -139,45 +139,33 @@ void FrameStream::Flush() {
   mFlushing = false;
 }
 
-OSStatus FrameStream::GetFromPackedHeader(UInt32 formatPropertyID, UInt32& ioSize, void* outData) const {
+std::vector<UInt8> FrameStream::GetFromPackedHeader(UInt32 formatPropertyID) const {
   const std::vector<UInt8>& header = Stream().PackedCodecHeader();
-  return AudioFormatGetProperty(formatPropertyID, static_cast<UInt32>(header.size()), header.data(), &ioSize, outData);
+  const auto headerSize = static_cast<UInt32>(header.size());
+  UInt32 size = 0;
+  ThrowIfError(AudioFormatGetPropertyInfo(formatPropertyID, headerSize, header.data(), &size));
+  std::vector<UInt8> value(size);
+  ThrowIfError(AudioFormatGetProperty(formatPropertyID, headerSize, header.data(), &size, value.data()));
+  value.resize(std::min<size_t>(size, value.size()));
+  return value;
 }
 
-OSStatus FrameStream::GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) {
-  const bool isSwitch = propertyID == kFileStreamProperty_AcceptAnyFormat && mTraits.canChangeFormat;
-  if (!isSwitch && propertyID != kFileStreamProperty_ID3TagOffset) {
-    return AudioFileStreamObject::GetPropertyInfo(propertyID, outSize, outWritable);
-  }
-  outSize = sizeof(UInt32);
-  outWritable = isSwitch;
-  return kNoError;
+std::vector<UInt8> FrameStream::GetPackedFormat() const {
+  return GetFromPackedHeader(kFormatProperty_FormatFromPackedHeader);
 }
 
-OSStatus FrameStream::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) {
-  UInt32 value;
-  if (propertyID == kFileStreamProperty_AcceptAnyFormat && mTraits.canChangeFormat) {
-    value = mAcceptAnyFormat;
-  } else if (propertyID == kFileStreamProperty_ID3TagOffset) {
-    value = static_cast<UInt32>(mTagOffset);
-  } else if (propertyID == kFileProperty_DataFormat && !Stream().PackedCodecHeader().empty()) {
-    if (ioSize != sizeof(AudioStreamBasicDescription)) return kFileStreamError_BadPropertySize;
-    return GetFromPackedHeader(kFormatProperty_FormatFromPackedHeader, ioSize, outData);
-  } else {
-    return AudioFileStreamObject::GetProperty(propertyID, ioSize, outData);
-  }
-  if (ioSize != sizeof value) return kFileStreamError_BadPropertySize;
-  std::memcpy(outData, &value, sizeof value);
-  return kNoError;
-}
-
-OSStatus FrameStream::SetProperty(UInt32 propertyID, UInt32 size, const void* data) {
-  if (propertyID != kFileStreamProperty_AcceptAnyFormat || !mTraits.canChangeFormat) {
-    return AudioFileStreamObject::SetProperty(propertyID, size, data);
-  }
-  UInt32 value;
-  if (size != sizeof value) return kFileStreamError_BadPropertySize;
-  std::memcpy(&value, data, sizeof value);
-  mAcceptAnyFormat = value != 0;
-  return kNoError;
+const FrameStream::PropertyRow* FrameStream::FindProperty(UInt32 id) const {
+  static constexpr PropertyRow kProperties[] = {
+      Property<&FrameStream::mTagOffset>(kFileStreamProperty_ID3TagOffset),
+  };
+  static constexpr PropertyRow kSwitch[] = {
+      Property<&FrameStream::GetAcceptAnyFormat, &FrameStream::SetAcceptAnyFormat>(kFileStreamProperty_AcceptAnyFormat),
+  };
+  static constexpr PropertyRow kFromPackedHeader[] = {
+      Property<&FrameStream::GetPackedFormat>(kFileProperty_DataFormat),
+  };
+  const PropertyRow* property = ::FindProperty(kProperties, id);
+  if (!property && mTraits.canChangeFormat) property = ::FindProperty(kSwitch, id);
+  if (!property && HasPackedHeader()) property = ::FindProperty(kFromPackedHeader, id);
+  return property ? property : AudioFileStreamObject::FindProperty(id);
 }

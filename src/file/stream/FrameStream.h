@@ -7,9 +7,6 @@
 class FrameStream : public AudioFileStreamObject {
  public:
   void Flush() override;
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) override;
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) override;
-  OSStatus SetProperty(UInt32 propertyID, UInt32 size, const void* data) override;
 
  protected:
   struct Frame {
@@ -36,15 +33,21 @@ class FrameStream : public AudioFileStreamObject {
   /// Announces the format of the first frame, which is at the input's position.
   virtual void AnnounceFormat(const Frame& frame, ByteSpan bytes);
   /// Asks format information about the codec's header that a tag brought.
-  OSStatus GetFromPackedHeader(UInt32 formatPropertyID, UInt32& ioSize, void* outData) const;
+  std::vector<UInt8> GetFromPackedHeader(UInt32 formatPropertyID) const;
+  bool HasPackedHeader() const { return !Stream().PackedCodecHeader().empty(); }
   /// Bytes of a tag in the stream to jump over after its announcement; 0 looks for frames also inside it.
   virtual UInt32 GetTagSize(ByteSpan) const { return 0; }
 
   bool ParseHeader() override;
   bool GeneratePackets() override;
   bool HandleDiscontinuity() override;
+  const PropertyRow* FindProperty(UInt32 id) const override;
 
  private:
+  std::vector<UInt8> GetPackedFormat() const;
+  UInt32 GetAcceptAnyFormat() const { return mAcceptAnyFormat; }
+  void SetAcceptAnyFormat(UInt32 accept) { mAcceptAnyFormat = accept != 0; }
+
   bool ReadFrame(ByteSpan bytes, Frame& frame);
   bool FindFrame(Frame& frame);
   bool FindNextFrame(Frame& frame);

@@ -94,27 +94,16 @@ void ID3FileStream::KeepCodecHeader(ByteSpan tag) {
   }
 }
 
-OSStatus ID3FileStream::GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) {
-  if (propertyID != kFileProperty_Lyrics && propertyID != kFileStreamProperty_ID3TagOffset) {
-    return AudioFileStreamObject::GetPropertyInfo(propertyID, outSize, outWritable);
-  }
-  outSize = propertyID == kFileProperty_Lyrics ? sizeof(QLStringRef) : sizeof mTagOffset;
-  outWritable = false;
-  return kNoError;
+const ID3FileStream::PropertyRow* ID3FileStream::FindProperty(UInt32 id) const {
+  static constexpr PropertyRow kProperties[] = {
+      Property<&ID3FileStream::CopyLyrics>(kFileProperty_Lyrics),
+      Property<&ID3FileStream::mTagOffset>(kFileStreamProperty_ID3TagOffset),
+  };
+  const PropertyRow* property = ::FindProperty(kProperties, id);
+  return property ? property : AudioFileStreamObject::FindProperty(id);
 }
 
-OSStatus ID3FileStream::GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) {
-  if (propertyID == kFileProperty_Lyrics) {
-    if (ioSize != sizeof(QLStringRef)) return kFileStreamError_BadPropertySize;
-    if (!mLyrics) return kFileStreamError_MoreDataNeeded;
-    const QLStringRef text = QLRetained(QLAs<QLStringRef>(QLDictionaryGetValue(mLyrics, HvQLKey("text"))));
-    std::memcpy(outData, &text, sizeof text);
-    return kNoError;
-  }
-  if (propertyID == kFileStreamProperty_ID3TagOffset) {
-    if (ioSize != sizeof mTagOffset) return kFileStreamError_BadPropertySize;
-    std::memcpy(outData, &mTagOffset, sizeof mTagOffset);
-    return kNoError;
-  }
-  return AudioFileStreamObject::GetProperty(propertyID, ioSize, outData);
+QLStringRef ID3FileStream::CopyLyrics() const {
+  if (!mLyrics) Throw(kFileStreamError_MoreDataNeeded);
+  return QLRetained(QLAs<QLStringRef>(QLDictionaryGetValue(mLyrics, HvQLKey("text"))));
 }

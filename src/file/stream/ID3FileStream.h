@@ -9,11 +9,11 @@ class ID3FileStream final : public AudioFileStreamObject {
  public:
   using AudioFileStreamObject::AudioFileStreamObject;
 
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32& outSize, bool& outWritable) override;
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* outData) override;
   OSStatus Seek(SInt64, SInt64&, UInt32&) override { return kFileStreamError_MoreDataNeeded; }
 
  private:
+  const PropertyRow* FindProperty(UInt32 id) const override;
+  QLStringRef CopyLyrics() const;
   bool ParseHeader() override;
   void AnnounceLyrics(ByteSpan tag);
   void KeepCodecHeader(ByteSpan tag);

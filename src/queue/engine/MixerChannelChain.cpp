@@ -10,9 +10,6 @@
 
 namespace {
 
-constexpr UInt32 kUnitSubtype_SimpleTime = FourCC("iptm");
-constexpr UInt32 kUnitSubtype_TimeDomainPitch = FourCC("ipto");
-
 constexpr UInt32 kAlgorithm_LowQuality = FourCC("lqzl");
 constexpr UInt32 kAlgorithm_TimeDomain = FourCC("tido");
 
@@ -68,7 +65,7 @@ OSStatus MixerChannel::OpenProcessor(EProcessorID processor) {
     }
     const bool isTimeDomain = algorithm == kAlgorithm_TimeDomain;
     status = mTimePitch.Open(kComponentType_FormatConverterUnit,
-                             isTimeDomain ? kUnitSubtype_TimeDomainPitch : kUnitSubtype_SimpleTime);
+                             isTimeDomain ? kUnitSubtype_OverlapAddTime : kUnitSubtype_SimpleTime);
     mPlaybackRate = 1;
   }
   if (status != kNoError) {

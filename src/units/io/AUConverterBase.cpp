@@ -11,6 +11,9 @@ namespace {
 
 constexpr UInt32 kConverterDescription = FourCC("$acd");  // QLDataRef: text for debugging
 
+/// The state of a conversion lies at its input bus, but can be asked for at either end.
+constexpr UInt32 kConversionScopes = kGlobalScope | kInputScope | kOutputScope;
+
 class AUConverter final : public AUConverterBase {
  public:
   explicit AUConverter(AudioComponentInstance instance) : AUConverterBase(instance, 1, 1) {}
@@ -34,6 +37,9 @@ const AUPropertyRow AUConverterBase::kProperties[] = {
                                                                                  kGlobalScope, true),
     AUProperty<&AUConverterBase::GetStartInputTimeAtZero, &AUConverterBase::SetStartInputTimeAtZero>(
         kUnitProperty_StartInputTimeAtZero, kAllScopes),
+    AUProperty<&AUConverterBase::GetChannelMap, &AUConverterBase::SetChannelMap>(kUnitProperty_ChannelMap,
+                                                                                 kConversionScopes),
+    AUProperty<&AUConverterBase::CopyConverterDescription>(kConverterDescription, kConversionScopes),
 };
 
 AUConverterBase::AUConverterBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs)
@@ -142,49 +148,15 @@ void AUConverterBase::ChangeStreamFormat(UInt32 scope, UInt32 element, const HvS
 
 // Properties
 
-/// The state of a conversion lies at its input bus.
 AUConverterInputElement& AUConverterBase::InputOfProperty(UInt32 scope, UInt32 element) {
-  switch (scope) {
-    case kUnitScope_Global:
-      return ConverterInput(0);
-    case kUnitScope_Input:
-    case kUnitScope_Output:
-      return ConverterInput(element);
-    default:
-      Throw(kUnitError_InvalidScope);
-  }
+  if (scope > kUnitScope_Output) Throw(kUnitError_InvalidScope);
+  return ConverterInput(scope == kUnitScope_Global ? 0 : element);
 }
 
-AUBase::PropertyInfo AUConverterBase::GetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element) {
-  switch (id) {
-    case kUnitProperty_ChannelMap: {
-      const auto& map = InputOfProperty(scope, element).ChannelMap();
-      if (map.empty()) Throw(kUnitError_PropertyNotInUse);
-      return {static_cast<UInt32>(map.size() * sizeof(SInt32)), true};
-    }
-    case kConverterDescription:
-      InputOfProperty(scope, element);
-      return {sizeof(QLDataRef), false};
-    default:
-      return AUBase::GetPropertyInfo(id, scope, element);
-  }
-}
-
-void AUConverterBase::GetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue) {
-  switch (id) {
-    case kUnitProperty_ChannelMap: {
-      const auto& map = InputOfProperty(scope, element).ChannelMap();
-      std::memcpy(outValue, map.data(), map.size() * sizeof(SInt32));
-      break;
-    }
-    case kConverterDescription: {
-      const QLDataRef description = CopyConverterDescription(scope, element);
-      std::memcpy(outValue, &description, sizeof description);
-      break;
-    }
-    default:
-      AUBase::GetProperty(id, scope, element, outValue);
-  }
+const std::vector<SInt32>& AUConverterBase::GetChannelMap(UInt32 scope, UInt32 element) {
+  const auto& map = InputOfProperty(scope, element).ChannelMap();
+  if (map.empty()) Throw(kUnitError_PropertyNotInUse);
+  return map;
 }
 
 QLDataRef AUConverterBase::CopyConverterDescription(UInt32 scope, UInt32 element) {
@@ -206,24 +178,14 @@ void AUConverterBase::Rebuild(UInt32 property, UInt32 scope, UInt32 element, Bod
   }
 }
 
-void AUConverterBase::SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) {
-  switch (id) {
-    case kUnitProperty_ChannelMap: {
-      std::vector<SInt32> map(size / sizeof(SInt32));
-      std::memcpy(map.data(), value, map.size() * sizeof(SInt32));
-      SetChannelMap(scope, element, std::move(map));
-      break;
-    }
-    case kUnitProperty_RenderQuality:
-    case kUnitProperty_StartInputTimeAtZero: {
-      const RenderGate::Pause pause(Gate());
-      AUBase::SetProperty(id, scope, element, value, size);
-      Rebuild(id, scope, element, [&] { SetupAllConverters(false); });
-      break;
-    }
-    default:
-      AUBase::SetProperty(id, scope, element, value, size);
-  }
+void AUConverterBase::SetRenderQuality(UInt32 scope, UInt32 element, UInt32 quality) {
+  mRenderQuality = static_cast<SInt32>(quality);
+  Rebuild(kUnitProperty_RenderQuality, scope, element, [&] { SetupAllConverters(false); });
+}
+
+void AUConverterBase::SetStartInputTimeAtZero(UInt32 scope, UInt32 element, UInt32 startAtZero) {
+  mStartInputTimeAtZero = startAtZero != 0;
+  Rebuild(kUnitProperty_StartInputTimeAtZero, scope, element, [&] { SetupAllConverters(false); });
 }
 
 void AUConverterBase::RemovePropertyValue(UInt32 id, UInt32 scope, UInt32 element) {
@@ -232,10 +194,10 @@ void AUConverterBase::RemovePropertyValue(UInt32 id, UInt32 scope, UInt32 elemen
   PropertyChanged(id, scope, element);
 }
 
-void AUConverterBase::SetChannelMap(UInt32 scope, UInt32 element, std::vector<SInt32> map) {
+void AUConverterBase::SetChannelMap(UInt32 scope, UInt32 element, std::span<const SInt32> map) {
   AUConverterInputElement& input = InputOfProperty(scope, element);
   Output(input.Bus());  // must be there
   const RenderGate::Pause pause(Gate());
-  input.SetChannelMap(std::move(map));
+  input.SetChannelMap({map.begin(), map.end()});
   Rebuild(kUnitProperty_ChannelMap, scope, element, [&] { SetupConverter(input.Bus(), false); });
 }

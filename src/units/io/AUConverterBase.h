@@ -13,9 +13,6 @@ class AUConverterBase : public AUBase {
   void Reset(UInt32 scope, UInt32 element) override;
   OSStatus RenderBus(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames) override;
 
-  PropertyInfo GetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element) override;
-  void GetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue) override;
-  void SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) override;
   void RemovePropertyValue(UInt32 id, UInt32 scope, UInt32 element) override;
 
   Float64 GetLatency() override;
@@ -46,18 +43,19 @@ class AUConverterBase : public AUBase {
   static const AUPropertyRow kProperties[];
 
   AUConverterInputElement& InputOfProperty(UInt32 scope, UInt32 element);
+  const std::vector<SInt32>& GetChannelMap(UInt32 scope, UInt32 element);
+  void SetChannelMap(UInt32 scope, UInt32 element, std::span<const SInt32> map);
   QLDataRef CopyConverterDescription(UInt32 scope, UInt32 element);
-  void SetChannelMap(UInt32 scope, UInt32 element, std::vector<SInt32> map);
 
   template <class Body>
   void Rebuild(UInt32 property, UInt32 scope, UInt32 element, Body&& setup);
 
   UInt32 GetRenderQuality() const { return mRenderQuality < 0 ? 64 : static_cast<UInt32>(mRenderQuality); }
-  void SetRenderQuality(UInt32 quality) { mRenderQuality = static_cast<SInt32>(quality); }
+  void SetRenderQuality(UInt32 scope, UInt32 element, UInt32 quality);
   UInt32 GetComplexity() const { return mComplexity == 0 ? FourCC("norm") : mComplexity; }
   void SetComplexity(UInt32 complexity) { mComplexity = complexity; }
   UInt32 GetStartInputTimeAtZero() const { return mStartInputTimeAtZero; }
-  void SetStartInputTimeAtZero(UInt32 startAtZero) { mStartInputTimeAtZero = startAtZero != 0; }
+  void SetStartInputTimeAtZero(UInt32 scope, UInt32 element, UInt32 startAtZero);
 
   SInt32 mRenderQuality = -1;  // until somebody sets it or a converter tells its own
   UInt32 mComplexity = 0;      // kept for whoever asks: converters go by the quality

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/threads/PerProcess.h"
 #include "utility/HvPThread.h"
 
 class AQConverterManager;
@@ -30,9 +31,10 @@ class AQConverterThread final : public HvPThread {
   AQConverterThread(AQConverterManager& manager, std::string key);
   static void* ConverterThreadEntry(void* thread);
   void Run();
-  /// Lets every queue do one step. Says how long the thread may sleep.
+  /// Lets every queue that wants it do one step. Says how long the thread may sleep.
   enum Rest { kNone, kShort, kUntilWoken };
   Rest RunQueues();
+  static Rest RunStep(AudioQueueObject& queue);
 
   void Add(std::shared_ptr<AudioQueueObject> queue);
   bool IsIdle();
@@ -53,7 +55,7 @@ class AQConverterThread final : public HvPThread {
 /// The converter threads of the process: one for each hardware codec, and one for all other queues.
 class AQConverterManager {
  public:
-  static AQConverterManager& Get();
+  static AQConverterManager& Get() { return PerProcess<AQConverterManager>(); }
 
   /// The key is the name of the hardware codec or "". The thread holds a reference to the queue as long as it serves
   /// it.

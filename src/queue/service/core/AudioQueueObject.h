@@ -60,8 +60,8 @@ class AudioQueueObject final : public AQIONodeClient,
 
   // Interruptions.
   bool WasPausedBeforeInterruption() const { return mWasPausedBeforeInterruption; }
-  bool IsReleasedForInterruption() const { return mIsReleasedForInterruption; }
-  void FadeBackIn() { mIsReleasedForInterruption = false; }
+  /// Whether an interruption has silenced the queue since the last call.
+  bool TakeReleasedForInterruption() { return std::exchange(mIsReleasedForInterruption, false); }
 
   // Buffers.
   AQBuffer& AllocateBuffer(UInt32 capacity, UInt32 descriptionCapacity);
@@ -129,7 +129,8 @@ class AudioQueueObject final : public AQIONodeClient,
   OfflineProspect PreflightOfflineRender(Float64 renderSampleRate, SInt64 renderTime, UInt32 frames);
   /// Into a buffer of the queue.
   void OfflineRender(const XAudioTimeStamp& time, AQBuffer& buffer, UInt32 frames);
-  std::vector<UInt32> TakeOfflineCompletions() { return std::exchange(mOfflineCompletions, {}); }
+  /// The buffers that were played or decoded to their ends since the last call.
+  std::vector<UInt32> TakeOfflineCompletions();
 
   // As a client of its node.
   HvStreamBasicDescription GetProposedIOFormat(const HvStreamBasicDescription& deviceFormat, bool) override;
@@ -147,6 +148,9 @@ class AudioQueueObject final : public AQIONodeClient,
   // For the converter thread.
   enum class StepResult { kIdle, kMore, kTryAgainSoon };
   StepResult RunConverter(UInt32 maxFrames);
+  /// The next round of the thread includes the queue. Whoever wants it soon wakes the thread.
+  void WantStep() { mWantsStep = true; }
+  bool TakeWish() { return mWantsStep && mWantsStep.exchange(false); }
 
   // What its parts and its properties ask of it.
   const HvStreamBasicDescription& DataFormat() const { return mDataFormat; }
@@ -162,9 +166,7 @@ class AudioQueueObject final : public AQIONodeClient,
    public:
     explicit ConverterHold(AudioQueueObject& queue) : mQueue(queue), mTookIt(queue.mConverterResetMutex.Lock()) {}
     ~ConverterHold() {
-      if (!mTookIt) return;
-      mQueue.mConverterResetMutex.Unlock();
-      if (mQueue.mMissedStep.exchange(false)) mQueue.WakeConverter();
+      if (mTookIt) mQueue.EndConverterHold();
     }
     ConverterHold(const ConverterHold&) = delete;
     ConverterHold& operator=(const ConverterHold&) = delete;
@@ -223,6 +225,9 @@ class AudioQueueObject final : public AQIONodeClient,
 
   // Conversion.
   void WakeConverter();
+  /// Has what was added carried out.
+  void ConvertSoon();
+  void EndConverterHold();
   StepResult CarryOutCommands(ConverterConnection& converter, UInt32 maxFrames);
   StepResult DecodeStep(ConverterConnection& converter, AQCommand& command, UInt32 maxFrames);
   bool HasPlayedOut(ConverterConnection& converter);
@@ -263,6 +268,7 @@ class AudioQueueObject final : public AQIONodeClient,
 
   HvMutex mConverterResetMutex{"AudioQueueObject::mConverterResetMutex"};  // the converter thread only tries it
   std::atomic<bool> mMissedStep{false};
+  std::atomic<bool> mWantsStep{true};
   RenderGate mRenderGate;
 
   // With the queue's lock.
@@ -329,7 +335,7 @@ class AudioQueueObject final : public AQIONodeClient,
   std::optional<OfflineFormat> mOfflineFormat;
   std::shared_ptr<AQIONode> mOfflineNode;
   std::vector<UInt32> mOfflineCompletions;
-  SInt64 mEndOfPlayedData = kUnsetSampleTime;  // after the last slice of a stream that ended
+  SInt64 mEndOfPlayedData = kNoSampleTime;  // after the last slice of a stream that ended
 
   std::mutex mPropertyListenerMutex;
   std::vector<UInt32> mListenedProperties;

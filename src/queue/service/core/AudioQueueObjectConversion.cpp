@@ -13,22 +13,41 @@ constexpr OSStatus kCodecError_Fatal = SONORIX_4CC("fatd");
 }  // namespace
 
 void AudioQueueObject::WakeConverter() {
+  WantStep();
   const ConverterConnection* converter = Converter();
   if (converter && converter->thread) converter->thread->Wake();
 }
 
+void AudioQueueObject::ConvertSoon() {
+  const ConverterConnection* converter = Converter();
+  if (converter && converter->thread && converter->PlaysPCMAsItIs()) {
+    // Without anything to decode another thread would cost more than the work.
+    StepResult result;
+    do {
+      result = RunConverter(0);
+    } while (result == StepResult::kMore);
+    if (result == StepResult::kIdle) return;
+  }
+  WakeConverter();
+}
+
+void AudioQueueObject::EndConverterHold() {
+  mConverterResetMutex.Unlock();
+  if (mMissedStep.exchange(false)) WakeConverter();
+}
+
 AudioQueueObject::StepResult AudioQueueObject::RunConverter(UInt32 maxFrames) {
-  mMissedStep = true;  // unless it is seen to be done, whoever holds the mutex wakes the thread afterwards
+  mMissedStep = true;  // unless this step is made, whoever holds the mutex wakes the thread afterwards
   struct Step {
-    explicit Step(HvMutex& mutex) : mutex(mutex), hasIt(mutex.Try(tookIt)) {}
+    explicit Step(AudioQueueObject& queue) : queue(queue), hasMutex(queue.mConverterResetMutex.Try(tookIt)) {}
     ~Step() {
-      if (tookIt) mutex.Unlock();
+      if (tookIt) queue.EndConverterHold();
     }
-    HvMutex& mutex;
+    AudioQueueObject& queue;
     bool tookIt = false;
-    bool hasIt;
-  } const step(mConverterResetMutex);
-  if (!step.hasIt) return StepResult::kIdle;
+    const bool hasMutex;
+  } const step(*this);
+  if (!step.hasMutex) return StepResult::kIdle;
   mMissedStep = false;
 
   ConverterConnection* converter = Converter();
@@ -94,9 +113,9 @@ bool AudioQueueObject::HasPlayedOut(ConverterConnection& converter) {
   ScheduledSlicePlayer* player = converter.Player();
   if (!player) return true;
   const SInt64 rendered = player->EndOfLastRender();
-  if (mIsOffline) return player->CurrentEndOfTimeline() <= (rendered == kUnsetSampleTime ? 0 : rendered);
+  if (mIsOffline) return player->CurrentEndOfTimeline() <= (rendered == kNoSampleTime ? 0 : rendered);
   if (!player->HasRunDry()) return false;
-  if (rendered == kUnsetSampleTime) return true;
+  if (rendered == kNoSampleTime) return true;
   const Float64 deviceRate = Node().GetDeviceSampleRate();
   const Float64 ratio = deviceRate > 0 ? SampleRate() / deviceRate : 1;
   return rendered >= player->LastWrittenPosition() + static_cast<SInt64>(Node().GetOutputLatencySamples() * ratio);
