@@ -9,7 +9,7 @@ extern "C" {
 }
 
 /// What a stream's magic cookie holds.
-enum class CookieForm { kNone, kESDescriptor, kLosslessConfig, kWaveFormat };
+enum class CookieForm { kNone, kESDescriptor, kLosslessConfig, kWaveFormat, kSpeechBox };
 
 /// A format and how libavcodec codes it.
 struct CodecRow {

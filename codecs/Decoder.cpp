@@ -1,18 +1,43 @@
 #include "Decoder.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <utility>
 
 #include "MagicCookie.h"
+#include "bitstreams/AMRFrames.h"
 
 namespace {
 
-/// A speech encoder sends packets without speech while nobody speaks. libavcodec refuses them.
-bool IsPause(AVCodecID codec, const AVPacket& packet) {
+/// A speech encoder sends frames without speech while nobody speaks. libavcodec refuses them.
+bool IsPause(UInt8 header) {
   constexpr int kFirstTypeWithoutSpeech = 8;
-  return codec == AV_CODEC_ID_AMR_NB && packet.size != 0 && (packet.data[0] >> 3 & 0xF) >= kFirstTypeWithoutSpeech;
+  return (header >> 3 & 0xF) >= kFirstTypeWithoutSpeech;
 }
+
+/// libavcodec prints some complaints about damaged audio for nobody in particular, and nothing but its level for all
+/// keeps these from the application's standard error. While there is such an object the level is that of silence.
+class QuietLog {
+ public:
+  QuietLog() {
+    sCount.fetch_add(1);
+    if (const int level = av_log_get_level(); level != kSilence) {
+      sUsualLevel = level;
+      av_log_set_level(kSilence);
+    }
+  }
+  ~QuietLog() {
+    if (sCount.fetch_sub(1) == 1 && av_log_get_level() == kSilence) av_log_set_level(sUsualLevel);
+  }
+  QuietLog(const QuietLog&) = delete;
+  QuietLog& operator=(const QuietLog&) = delete;
+
+ private:
+  static constexpr int kSilence = AV_LOG_QUIET - 1;  // of our own, to tell it from an application's choice
+  static constinit inline std::atomic<int> sCount = 0;
+  static constinit inline std::atomic<int> sUsualLevel = AV_LOG_INFO;
+};
 
 }  // namespace
 
@@ -74,6 +99,7 @@ Packet Decoder::CopyPacket(ByteSpan content) {
     av_packet_unref(packet.get());
     if (av_new_packet(packet.get(), static_cast<int>(content.size())) < 0) throw std::bad_alloc();
   }
+  packet->data = packet->buf->data;
   packet->size = static_cast<int>(content.size());
   std::memset(std::ranges::copy(content, packet->data).out, 0, AV_INPUT_BUFFER_PADDING_SIZE);
   return packet;
@@ -91,14 +117,19 @@ Frame Decoder::NewFrame() {
 bool Decoder::DecodePacket() {
   mSparePackets.push_back(std::move(mPackets.front()));
   mPackets.pop_front();
-  const AVPacket& packet = *mSparePackets.back();
+  AVPacket& packet = *mSparePackets.back();
   mBufferedBytes -= packet.size;
-  if (IsPause(mRow.codecID, packet)) {
-    AddSilence();
-    return true;
-  }
+  const UInt32 frames = mRow.codecID == AV_CODEC_ID_AMR_NB ? DecodeSpeech(packet) : Decode(packet);
+  mDecodedFrames += frames;
+  mMissingFrames = mFormats.coded.framesPerPacket - std::min<UInt32>(frames, mFormats.coded.framesPerPacket);
+  return frames != 0;
+}
+
+/// How many frames of samples the packet gave.
+UInt32 Decoder::Decode(const AVPacket& packet) {
+  const QuietLog quiet;
   // An empty packet would end the stream.
-  if (packet.size == 0 || avcodec_send_packet(mContext.get(), &packet) < 0) return false;
+  if (packet.size == 0 || avcodec_send_packet(mContext.get(), &packet) < 0) return 0;
   const int channels = static_cast<int>(mFormats.samples.channelsPerFrame);
   UInt32 frames = 0;
   Frame frame = NewFrame();
@@ -110,24 +141,31 @@ bool Decoder::DecodePacket() {
     mDecoded.push_back(std::exchange(frame, NewFrame()));
   }
   mSpareFrames.push_back(std::move(frame));
-  mDecodedFrames += frames;
-  mMissingFrames = mFormats.coded.framesPerPacket - std::min<UInt32>(frames, mFormats.coded.framesPerPacket);
-  return frames != 0;
+  return frames;
 }
 
-/// As long as a packet.
-void Decoder::AddSilence() {
+/// The same for a packet of several speech frames, with and without speech.
+UInt32 Decoder::DecodeSpeech(AVPacket& packet) {
+  UInt32 frames = 0;
+  for (int left = packet.size; left > 0; left -= packet.size, packet.data += packet.size) {
+    const int frameSize = static_cast<int>(AMRFrameSize(packet.data[0]));
+    packet.size = frameSize != 0 ? std::min(frameSize, left) : left;
+    frames += IsPause(packet.data[0]) ? AddSilence(kAMRFrameSamples) : Decode(packet);
+  }
+  return frames;
+}
+
+UInt32 Decoder::AddSilence(UInt32 frames) {
   Frame frame = NewFrame();
   frame->format = mContext->sample_fmt;
-  frame->nb_samples = static_cast<int>(mFormats.coded.framesPerPacket);
+  frame->nb_samples = static_cast<int>(frames);
   if (av_channel_layout_copy(&frame->ch_layout, &mContext->ch_layout) < 0 || av_frame_get_buffer(frame.get(), 0) < 0) {
     throw std::bad_alloc();
   }
   av_samples_set_silence(frame->extended_data, 0, frame->nb_samples, frame->ch_layout.nb_channels,
                          mContext->sample_fmt);
-  mDecodedFrames += frame->nb_samples;
-  mMissingFrames = 0;
   mDecoded.push_back(std::move(frame));
+  return frames;
 }
 
 /// Trailing frames are held back until more input shows that they are none. A last packet that is short has left out

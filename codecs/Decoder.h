@@ -18,7 +18,9 @@ class Decoder final : public Codec {
   Context Open(Formats& ioFormats) override;
   void ForgetStream() override;
   bool DecodePacket();
-  void AddSilence();
+  UInt32 Decode(const AVPacket& packet);
+  UInt32 DecodeSpeech(AVPacket& packet);
+  UInt32 AddSilence(UInt32 frames);
   UInt32 FramesReady() const;
   void CopyFrames(const AVFrame& frame, UInt32 frames, const AudioBufferList& output, UInt32 outputFrame) const;
 

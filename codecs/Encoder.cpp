@@ -11,6 +11,8 @@ namespace {
 
 constexpr UInt32 kLossless16Bit = 1;
 constexpr UInt32 kLossless24Bit = 3;
+/// A lossless packet of more than two channels that is shorter makes libavcodec write past the room it has, and abort.
+constexpr UInt32 kFewestFrames = 8;
 
 }  // namespace
 
@@ -54,7 +56,7 @@ void Encoder::ForgetStream() {
   mFrame.reset();
   mPacketWaits = false;
   mFilledFrames = 0;
-  mTakenFrames = mPackets = 0;
+  mTakenFrames = mGivenFrames = mPackets = 0;
   mInputEnded = mFlushed = false;
   mLeadingFrames = mContext ? mContext->initial_padding : 0;
   mTrailingFrames = 0;
@@ -98,23 +100,32 @@ void Encoder::AppendInput(const AudioBufferList& data, UInt32& ioBytes, UInt32& 
 
 /// Gives libavcodec a frame that is full, or what there is at the end. False when there is nothing to give.
 bool Encoder::EncodeFrame() {
-  const bool isFull = mFilledFrames != 0 && mFilledFrames == static_cast<UInt32>(mContext->frame_size);
+  const auto packetFrames = static_cast<UInt32>(mContext->frame_size);
+  const bool isFull = mFilledFrames != 0 && mFilledFrames == packetFrames;
   if (!isFull && (!mInputEnded || mFlushed)) return false;
-  if (mFilledFrames == 0) {
+  if (mFilledFrames == 0 && !LacksDelayedFrames()) {
     mFlushed = true;
     avcodec_send_frame(mContext.get(), nullptr);
     return true;
   }
   if (!isFull) {  // some encoders read the rest too
+    if (!mFrame || !av_frame_is_writable(mFrame.get())) mFrame = NewFrame();
     av_samples_set_silence(mFrame->extended_data, static_cast<int>(mFilledFrames),
-                           mContext->frame_size - static_cast<int>(mFilledFrames), mFrame->ch_layout.nb_channels,
+                           static_cast<int>(packetFrames - mFilledFrames), mFrame->ch_layout.nb_channels,
                            mContext->sample_fmt);
   }
-  mFrame->nb_samples = static_cast<int>(mFilledFrames);
+  const UInt32 fewest = mFrame->ch_layout.nb_channels > 2 ? kFewestFrames : 1;
+  mFrame->nb_samples = static_cast<int>(std::clamp(fewest, mFilledFrames, packetFrames));
   const int result = avcodec_send_frame(mContext.get(), mFrame.get());
   mBufferedBytes = mFilledFrames = 0;
+  mGivenFrames += packetFrames;
   if (result < 0) Throw(kCodecError_Unspecified);
   return true;
+}
+
+/// What comes out is later than what went in. Some encoders do not give the rest by themselves.
+bool Encoder::LacksDelayedFrames() const {
+  return !(mCodec.capabilities & AV_CODEC_CAP_DELAY) && mGivenFrames < mTakenFrames + mLeadingFrames;
 }
 
 UInt32 Encoder::ProduceOutput(AudioBufferList& ioData, UInt32& ioPackets,

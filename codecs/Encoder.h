@@ -18,10 +18,12 @@ class Encoder final : public Codec {
   AVSampleFormat ChooseSampleFormat(Formats& ioFormats) const;
   Frame NewFrame() const;
   bool EncodeFrame();
+  bool LacksDelayedFrames() const;
 
   Frame mFrame;  // being filled, or given and free again
   UInt32 mFilledFrames = 0;
   UInt64 mTakenFrames = 0;
+  UInt64 mGivenFrames = 0;  // to libavcodec, in whole packets
   UInt64 mPackets = 0;
   bool mInputEnded = false;
   bool mFlushed = false;

@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "bitstreams/ACMP4BitStreams.h"
+#include "bitstreams/AMRFrames.h"
 #include "bitstreams/ISOAudioSampleEntry.h"
 #include "bitstreams/MP4ESDStream.h"
 
@@ -141,6 +142,10 @@ Bytes ReadCookie(const CodecRow& row, ByteSpan cookie, HvStreamBasicDescription&
   if (row.cookie == CookieForm::kESDescriptor) extra = ReadAACCookie(cookie, ioFormat);
   if (row.cookie == CookieForm::kLosslessConfig) extra = ReadLosslessCookie(cookie, ioFormat);
   if (row.cookie == CookieForm::kWaveFormat) ReadWaveCookie(row, cookie, ioFormat);
+  if (row.cookie == CookieForm::kSpeechBox && !cookie.empty()) {
+    if (cookie.size() < kAMRMagicCookieSize) Throw(kBadCookie);
+    ioFormat.framesPerPacket = AMRPacketFrames(cookie);
+  }
   if (ioFormat.sampleRate >= kSampleRateEnd) Throw(kBadCookie);
   return extra;
 } catch (const std::domain_error&) {

@@ -39,8 +39,9 @@ enum {
   kFileStreamProperty_ReadyToProducePackets = 0x72656479, /* 'redy': UInt32: all that will be known is known */
   kFileStreamProperty_AverageBytesPerPacket = 0x61627070, /* 'abpp': Float64 */
   kFileStreamProperty_OptionalProperties = 0x6F707470, /* 'optp': UInt32[]: events that the client wants to hear of */
-  kFileStreamProperty_ID3TagOffset = 0x69643365,       /* 'id3e': SInt32: from the start of the bytes now parsed */
-  kFileStreamProperty_AcceptAnyFormat = 0x616C6663     /* 'alfc': UInt32: frames may change their format */
+  kFileStreamProperty_PrivateData = 0x50524956,    /* 'PRIV': only for 'optp': believe the codec's header in a tag */
+  kFileStreamProperty_ID3TagOffset = 0x69643365,   /* 'id3e': SInt32: from the start of the bytes now parsed */
+  kFileStreamProperty_AcceptAnyFormat = 0x616C6663 /* 'alfc': UInt32: frames may change their format */
 };
 
 SONORIX_BEGIN

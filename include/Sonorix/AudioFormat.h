@@ -26,6 +26,7 @@ enum {
   kFormatProperty_FirstPlayableFormat = 0x6670666C, /* 'fpfl': AudioFormatListItem[] -> UInt32 index */
   kFormatProperty_FormatInfo = 0x666D7469,          /* 'fmti': cookie or none -> AudioStreamBasicDescription */
   kFormatProperty_FormatIsVBR = 0x66766272,         /* 'fvbr': format ID or description -> UInt32 */
+  kFormatProperty_NeedsDescriptions = 0x66657866,   /* 'fexf': the same: whether packets need descriptions */
   kFormatProperty_FormatIsEncrypted = 0x63727970,   /* 'cryp': format ID -> UInt32 */
   kFormatProperty_FormatName = 0x666E616D,          /* 'fnam': AudioStreamBasicDescription -> QLStringRef */
 

@@ -19,8 +19,23 @@ enum {
   kComponentType_GeneratorUnit = 0x6175676E,       /* 'augn' */
 
   /* Subtypes. */
-  kUnitSubtype_FormatConverter = 0x636F6E76, /* 'conv': of the type with that name */
-  kUnitSubtype_GenericOutput = 0x67656E72    /* 'genr': an output unit that the application renders itself */
+  kUnitSubtype_FormatConverter = 0x636F6E76,   /* 'conv': of the type with that name */
+  kUnitSubtype_GenericOutput = 0x67656E72,     /* 'genr': an output unit that the application renders itself */
+  kUnitSubtype_MultiChannelMixer = 0x6D636D78, /* 'mcmx': a mixer unit with any number of inputs */
+
+  /* Effects. */
+  kUnitSubtype_LowPassFilter = 0x6C706173,   /* 'lpas' */
+  kUnitSubtype_HighPassFilter = 0x68706173,  /* 'hpas' */
+  kUnitSubtype_BandPassFilter = 0x62706173,  /* 'bpas' */
+  kUnitSubtype_LowShelfFilter = 0x6C736866,  /* 'lshf' */
+  kUnitSubtype_HighShelfFilter = 0x68736866, /* 'hshf' */
+  kUnitSubtype_ParametricEQ = 0x706D6571,    /* 'pmeq' */
+  kUnitSubtype_NBandEQ = 0x6E626571,         /* 'nbeq': up to 16 bands of any type */
+  /* In the media server only. */
+  kUnitSubtype_Biquad = 0x70627164,    /* 'pbqd' */
+  kUnitSubtype_Volume = 0x766F6C75,    /* 'volu' */
+  kUnitSubtype_BoostClip = 0x7062636C, /* 'pbcl' */
+  kUnitSubtype_SoftClip = 0x7366636C   /* 'sfcl' */
 };
 
 /* Selectors of the methods that a unit's plug-in offers, each serving the function of the same name. */
@@ -137,10 +152,53 @@ enum {
 #define kParameterFlag_Readable ((UInt32)0x40000000)
 #define kParameterFlag_Writable ((UInt32)0x80000000)
 
+/* Parameters of the multichannel mixer's inputs. Its output has a gain, too. */
+enum {
+  kMixerParameter_Gain = 0,
+  kMixerParameter_Enable = 1, /* 0 or 1 */
+  kMixerParameter_Pan = 2,    /* -1 is left, 1 is right */
+
+  /* Meters in decibels, while kUnitProperty_Metering is on. A channel's number is added to them. The output has the
+     last two. */
+  kMixerParameter_AverageBeforeGain = 1000,
+  kMixerParameter_PeakBeforeGain = 2000,
+  kMixerParameter_Average = 3000,
+  kMixerParameter_Peak = 4000
+};
+
+/* Parameters of the filter units. */
+enum {
+  kPassFilterParameter_Cutoff = 0,    /* of the low and the high pass: hertz */
+  kPassFilterParameter_Resonance = 1, /* dB; a higher one gives a softer corner */
+
+  kBandPassParameter_Center = 0,    /* hertz */
+  kBandPassParameter_Bandwidth = 1, /* cents */
+
+  kShelfFilterParameter_Cutoff = 0, /* hertz */
+  kShelfFilterParameter_Gain = 1,   /* dB */
+
+  kParametricEQParameter_Center = 0, /* hertz */
+  kParametricEQParameter_Q = 1,      /* 1 to 20 */
+  kParametricEQParameter_Gain = 2,   /* dB */
+
+  /* Of each band of the N-band equaliser. The band's number, from 0, is added to them. */
+  kNBandEQParameter_BypassBand = 1000, /* 0 or 1; at first every band is bypassed */
+  kNBandEQParameter_FilterType = 2000, /* 0 to 10; kUnitProperty_ParameterValueStrings names them */
+  kNBandEQParameter_Frequency = 3000,  /* hertz */
+  kNBandEQParameter_Gain = 4000,       /* dB */
+  kNBandEQParameter_Bandwidth = 5000   /* octaves */
+};
+
 typedef struct AudioUnitParameterHistoryInfo {
   Float32 updatesPerSecond;
   Float32 historySeconds;
 } AudioUnitParameterHistoryInfo;
+
+/* One frequency of a filter's response. */
+typedef struct AudioUnitFrequencyResponseBin {
+  Float64 frequency; /* hertz, filled in by the caller; the first one below 0 ends the list */
+  Float64 magnitude; /* decibels */
+} AudioUnitFrequencyResponseBin;
 
 enum { kParameterEvent_Immediate = 1, kParameterEvent_Ramped = 2 };
 
@@ -193,6 +251,12 @@ enum {
   kUnitProperty_IsRunning = 2001,                 /* UInt32: of an output unit */
   kUnitProperty_ChannelMap = 2002,                /* SInt32[]: an input channel for each output channel, or -1 */
   kUnitProperty_StartInputTimeAtZero = 2007,      /* UInt32: instead of at the time of the first output */
+  kUnitProperty_NumberOfBands = 2200,             /* UInt32: of the N-band equaliser, while it is not initialized */
+  kUnitProperty_MaximumNumberOfBands = 2201,      /* UInt32 */
+  kUnitProperty_FrequencyResponse = 2202,         /* AudioUnitFrequencyResponseBin[]: set them for their frequencies */
+  kUnitProperty_MixMatrix = 3006,                 /* Float32[]: gains of an input; for each of its channels a row with
+                                                     one gain for each output channel */
+  kUnitProperty_Metering = 3007,                  /* UInt32: whether a mixer meters a scope, or both   */
   kUnitProperty_RateConverterComplexity = 3014,   /* UInt32: a four-character code, usually 'norm' */
   kUnitProperty_LastRenderSampleTime = 0x6C727374 /* 'lrst', Float64 */
 };

@@ -3,7 +3,8 @@
 
 /* Audio files that are read and written in the linear-PCM format that the application wants, whatever format they
    hold. Set that client data format first: without one a file gives and takes its own data, a packet at a time when it
-   is compressed. One thread at a time uses a file. */
+   is compressed. Another client data format later goes back to the start of a file that is read. One thread at a time
+   uses a file. */
 
 #include <Sonorix/AudioConverter.h>
 #include <Sonorix/AudioFile.h>

@@ -5,6 +5,7 @@
 
 #include <Quillon/Quillon.h>
 
+#include <Sonorix/AQOfflineMixer.h>
 #include <Sonorix/AUGraph.h>
 #include <Sonorix/AudioCodec.h>
 #include <Sonorix/AudioComponent.h>
@@ -12,9 +13,12 @@
 #include <Sonorix/AudioFile.h>
 #include <Sonorix/AudioFileStream.h>
 #include <Sonorix/AudioFormat.h>
+#include <Sonorix/AudioQueue.h>
+#include <Sonorix/AudioQueueServer.h>
 #include <Sonorix/AudioUnit.h>
 #include <Sonorix/ExtAudioFile.h>
 #include <Sonorix/HvShow.h>
 #include <Sonorix/ID3Parser.h>
+#include <Sonorix/MixerEngine.h>
 
 #endif

@@ -57,10 +57,13 @@ enum {
   kFormatID_MP2 = 0x2E6D7032,       /* '.mp2' */
   kFormatID_MP3 = 0x2E6D7033,       /* '.mp3' */
   kFormatID_AC3 = 0x61632D33,       /* 'ac-3' */
+  kFormatID_CodedAC3 = 0x63616333,  /* 'cac3': AC-3 in bursts, as a digital output takes it */
   kFormatID_AMR = 0x73616D72,       /* 'samr' */
   kFormatID_IMA4 = 0x696D6134,      /* 'ima4' */
   kFormatID_ALaw = 0x616C6177,      /* 'alaw' */
-  kFormatID_MuLaw = 0x756C6177      /* 'ulaw' */
+  kFormatID_MuLaw = 0x756C6177,     /* 'ulaw' */
+  kFormatID_ADPCM = 0x6D730002,     /* of WAVE files with the format tag 2 */
+  kFormatID_DVIADPCM = 0x6D730011   /* with the tag 0x11 */
 };
 
 /* How audio data is laid out. A field of 0 is unspecified. Interleaved stereo as floats:
@@ -204,8 +207,8 @@ enum {
 #define kChannelLayoutTag_Unknown 0xFFFF0000u
 
 typedef struct AudioTimeStamp {
-  Float64 sampleTime;
-  UInt64 hostTime;
+  Float64 sampleTime; /* frames */
+  UInt64 hostTime;    /* nanoseconds of CLOCK_MONOTONIC, the same in all processes */
   Float64 rateScalar;
   UInt64 wordClockTime;
   UInt32 smpteTime[6]; /* passed on as it is */

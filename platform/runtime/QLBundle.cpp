@@ -20,16 +20,6 @@ namespace {
 
 std::atomic<SInt32> sLinkTimeVersion = 360 << 16;
 
-/// Where all bundles lie: beside the library, unless the environment names another place.
-std::string DataFolder() {
-  if (const char* folder = secure_getenv("SONORIX_DATA_DIR"); folder && *folder) return folder;
-  Dl_info library;
-  if (!dladdr(&sLinkTimeVersion, &library) || !library.dli_fname) return {};
-  const std::string path = library.dli_fname;
-  const size_t slash = path.rfind('/');
-  return (slash == std::string::npos ? "." : path.substr(0, slash)) + "/sonorix";
-}
-
 bool Exists(const std::string& path, mode_t kind) {
   struct stat status;
   return stat(path.c_str(), &status) == 0 && (status.st_mode & S_IFMT) == kind;
@@ -80,6 +70,15 @@ struct Bundles {
 
 }  // namespace
 
+std::string QLDataFolder() {
+  if (const char* folder = secure_getenv("SONORIX_DATA_DIR"); folder && *folder) return folder;
+  Dl_info library;
+  if (!dladdr(&sLinkTimeVersion, &library) || !library.dli_fname) return {};
+  const std::string path = library.dli_fname;
+  const size_t slash = path.rfind('/');
+  return (slash == std::string::npos ? "." : path.substr(0, slash)) + "/sonorix";
+}
+
 void SetVersionOfLinkTimeLibrary(SInt32 version) { sLinkTimeVersion = version; }
 
 SInt32 QLVersionOfLinkTimeLibrary(const char* name) {
@@ -93,7 +92,7 @@ QLBundleRef QLBundleGetBundleWithIdentifier(QLStringRef identifier) {
     auto& bundles = PerProcess<Bundles>();
     const std::lock_guard lock(bundles.mutex);
     if (const auto found = bundles.byIdentifier.find(name); found != bundles.byIdentifier.end()) return found->second;
-    const std::string path = DataFolder() + "/" + name;
+    const std::string path = QLDataFolder() + "/" + name;
     if (!Exists(path, S_IFDIR)) return nullptr;
     return bundles.byIdentifier.emplace(name, QLRef::Adopt(QLNew<BundleObject>(path))).first->second;
   });

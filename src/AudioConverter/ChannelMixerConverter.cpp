@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "AudioConverter/BufferChannel.h"
+#include "kernels/BufferChannel.h"
 #include "kernels/Zarn.h"
 
 namespace {

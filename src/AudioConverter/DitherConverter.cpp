@@ -4,7 +4,7 @@
 #include <array>
 #include <numeric>
 
-#include "AudioConverter/BufferChannel.h"
+#include "kernels/BufferChannel.h"
 #include "platform/Saturate.h"
 #include "utility/TRandom.h"
 

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <numeric>
 
-#include "AudioConverter/BufferChannel.h"
 #include "format/FormatInformation.h"
+#include "kernels/BufferChannel.h"
 #include "kernels/PlainKernels.h"
 #include "utility/HvBufferList.h"
 

@@ -6,22 +6,21 @@
 
 namespace {
 
-constexpr UInt32 kSyncWord = 0xFFF;
 constexpr UInt32 kMaximumFrameLength = (1 << 13) - 1;
 
 }  // namespace
 
+void ADTSHeader::ReadFields(const UInt8* bytes) {
+  mFixedHeader = LoadBig<UInt32>(bytes) >> 4;
+  mVariableHeader = LoadBig<UInt32>(bytes + 3) & 0xFFFFFFF;
+}
+
 UInt32 ADTSHeader::Deserialize(const UInt8* bytes, UInt32 size) {
-  if (size < 7) return mFailureReason = FourCC("buff");
-
-  HvBitStreamReader bits(bytes, size);
-  mFixedHeader = bits.ReadBits(28);
-  mVariableHeader = bits.ReadBits(28);
-
-  const bool isMPEG2 = Field(mFixedHeader, 15, 1);
-  if (Field(mFixedHeader, 16, 12) != kSyncWord) return mFailureReason = FourCC("sync");
-  if (Field(mFixedHeader, 13, 2) != 0) return mFailureReason = FourCC("layr");
-  if (isMPEG2 && Profile() == 3) return mFailureReason = FourCC("prof");
+  if (size < kFixedSize) return mFailureReason = FourCC("buff");
+  ReadFields(bytes);
+  if (!HasSyncWord()) return mFailureReason = FourCC("sync");
+  if (Layer() != 0) return mFailureReason = FourCC("layr");
+  if (IsMPEG2() && Profile() == 3) return mFailureReason = FourCC("prof");
   if (SamplingFrequencyIndex() == 0) return mFailureReason = FourCC("rate");
   if (FrameLength() <= HeaderSize() || size < HeaderSize()) return mFailureReason = FourCC("buff");
 

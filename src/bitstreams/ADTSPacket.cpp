@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr UInt32 kHeaderSize = 7;
+constexpr UInt32 kRates = 12;
 constexpr UInt32 kProgramConfigElement = 5;
 
 /// Layouts by the number of channels in each place. The first match counts.
@@ -31,30 +31,24 @@ UInt32 CountChannels(const MP4AudioProgramConfig::Elements& elements) {
 }  // namespace
 
 bool ParseADTSPacket(UInt32 length, const void* bytes, ADTSPacketDesc& desc, bool parseProgramConfig) {
-  if (length < kHeaderSize) return false;
-  HvBitStreamReader bits(bytes, length);
+  if (length < ADTSHeader::kFixedSize) return false;
   desc = {.format = {.formatID = kFormatID_AAC, .framesPerPacket = 1024}};
-  const UInt32 sync = bits.ReadBits(12);
-  desc.ID = bits.ReadBits(1);
-  desc.layer = bits.ReadBits(2);
-  desc.protectionAbsent = bits.ReadBits(1);
-  desc.profile = bits.ReadBits(2);
-  desc.samplingIndex = bits.ReadBits(4);
-  desc.privateBit = bits.ReadBits(1);
-  desc.channelConfiguration = bits.ReadBits(3);
-  desc.originalAndHome = bits.ReadBits(2);
-  bits.SkipBits(2);  // copyright identification
-  desc.frameLength = bits.ReadBits(13);
-  bits.SkipBits(11);  // buffer fullness
-  const UInt32 furtherBlocks = bits.ReadBits(2);
-  if (sync != 0xFFF || desc.layer != 0 || desc.frameLength < kHeaderSize || furtherBlocks != 0) return false;
+  ADTSHeader& header = desc.header;
+  header.ReadFields(static_cast<const UInt8*>(bytes));
+  if (!header.HasSyncWord() || header.Layer() != 0 || header.FrameLength() < ADTSHeader::kFixedSize ||
+      header.BlockCount() != 1) {
+    return false;
+  }
 
-  if (desc.samplingIndex < 12) desc.format.sampleRate = MP4SampleRate::FromIndex(desc.samplingIndex);
-  if (desc.channelConfiguration != 0) {
-    desc.channelLayoutTag = ACMP4BitStreams::GetChannelLayoutTagFromChannelConfig(desc.channelConfiguration);
+  if (header.SamplingFrequencyIndex() < kRates) {
+    desc.format.sampleRate = MP4SampleRate::FromIndex(header.SamplingFrequencyIndex());
+  }
+  if (header.ChannelConfiguration() != 0) {
+    desc.channelLayoutTag = ACMP4BitStreams::GetChannelLayoutTagFromChannelConfig(header.ChannelConfiguration());
     desc.format.channelsPerFrame = desc.channelLayoutTag & 0xFFFF;
   } else if (parseProgramConfig) {
-    if (!desc.protectionAbsent) bits.SkipBits(16);
+    HvBitStreamReader bits(bytes, length);
+    bits.SkipBits(8 * header.HeaderSize());
     ParseADTSChannelConfig(bits, desc.format.channelsPerFrame, desc.channelLayoutTag);
   }
   return true;

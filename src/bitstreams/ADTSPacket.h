@@ -1,21 +1,13 @@
 #pragma once
 
-#include "Sonorix/SonorixBase.h"
+#include "bitstreams/ADTSHeader.h"
 #include "utility/HvBitStreamReader.h"
 
 /// One frame of a raw AAC stream, as the stream parser compares it with its neighbours.
 struct ADTSPacketDesc {
   AudioStreamBasicDescription format;
   UInt32 channelLayoutTag;  // 0 when not known
-  UInt16 frameLength;       // header included
-  UInt8 ID;
-  UInt8 layer;
-  UInt8 protectionAbsent;  // 0: a checksum of two bytes follows the header
-  UInt8 profile;
-  UInt8 privateBit;
-  UInt8 samplingIndex;
-  UInt8 originalAndHome;
-  UInt8 channelConfiguration;
+  ADTSHeader header;
 };
 
 /// Reads a frame's header: false when the bytes do not start with one. Channels that only the program

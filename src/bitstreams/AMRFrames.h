@@ -1,9 +1,9 @@
 #pragma once
 
-#include <cstring>
+#include <algorithm>
 #include <string_view>
 
-#include "Sonorix/SonorixBase.h"
+#include "utility/ByteReader.h"
 
 // What files and streams of AMR narrowband speech have in common.
 
@@ -23,7 +23,13 @@ constexpr UInt32 AMRFrameSize(UInt8 header) {
 
 constexpr UInt32 kAMRMagicCookieSize = 47;
 
-/// The same cookie for all files. There must be room for kAMRMagicCookieSize bytes.
+/// Sample frames in the packets of the stream that a whole cookie belongs to.
+inline UInt32 AMRPacketFrames(ByteSpan cookie) {
+  constexpr size_t kSpeechFrames = 38;
+  return std::max<UInt32>(1, cookie[kSpeechFrames]) * kAMRFrameSamples;
+}
+
+/// The same cookie for all files of speech frames. There must be room for kAMRMagicCookieSize bytes.
 inline void InitAMRMagicCookie(void* cookie) {
   // clang-format off
   constexpr UInt8 kAtoms[kAMRMagicCookieSize] = {

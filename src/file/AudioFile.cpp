@@ -46,10 +46,11 @@ std::string ExtensionOf(QLURLRef url) {
   return QLStringGetCString(extension, text, sizeof text, kQLEncoding_UTF8) ? text : "";
 }
 
+/// An object for a file that exists, or for a new one.
+template <auto kMake>
 std::unique_ptr<AudioFileObject> NewFileObject(const AudioFileFormat* format) {
-  std::unique_ptr<AudioFileObject> file = format ? format->New() : nullptr;
-  if (!file) Throw(kFileError_UnsupportedFileType);
-  return file;
+  if (!format) Throw(kFileError_UnsupportedFileType);
+  return (format->*kMake)(format->fileType);
 }
 
 AudioFileID HandOut(std::unique_ptr<AudioFileObject> file) {
@@ -80,8 +81,8 @@ OSStatus AudioFileOpenURL(QLURLRef url, SInt8 permissions, OSType typeHint, Audi
     const OSStatus status = FamilyCall([&] { data = ReadStart(*source); });
     // A folder, perhaps, or a file that was opened only for writing.
     if (status != kNoError || source->GetSize() == 0) Throw(kFileError_Unspecified);
-    std::unique_ptr<AudioFileObject> file =
-        NewFileObject(GetAudioFileFormatRegistry().GetFormatForFile(ExtensionOf(url), typeHint, data));
+    std::unique_ptr<AudioFileObject> file = NewFileObject<&AudioFileFormat::open>(
+        AudioFileFormatRegistry::GetFormatForFile(ExtensionOf(url), typeHint, data));
     *outFile = nullptr;
     file->DoOpen(std::make_unique<Cached_DataSource>(std::move(source)), static_cast<UInt8>(permissions));
     const AudioStreamBasicDescription& format = file->DataFormat();
@@ -100,13 +101,9 @@ OSStatus AudioFileOpenWithCallbacks(void* clientData, AudioFileReadCallback read
     auto source = std::make_unique<Seekable_DataSource>(
         Seekable_DataSource::Callbacks{clientData, readProc, writeProc, getSizeProc, setSizeProc});
     const std::vector<UInt8> data = ReadStart(*source);
-    const AudioFileFormatRegistry& registry = GetAudioFileFormatRegistry();
-    const AudioFileFormat* format = registry.GetFormatForData(data);
-    if (!format) {
-      format = registry.Get(typeHint);
-      if (format && format->FileDataIsThisFormat(data) == AudioFileFormat::Match::kNo) format = nullptr;
-    }
-    std::unique_ptr<AudioFileObject> file = NewFileObject(format);
+    const AudioFileFormat* format = AudioFileFormatRegistry::GetFormatForData(data);
+    if (!format) format = AudioFileFormatRegistry::GetFormatForFile({}, typeHint, data);
+    std::unique_ptr<AudioFileObject> file = NewFileObject<&AudioFileFormat::open>(format);
     *outFile = nullptr;
     file->DoOpen(std::move(source), writeProc || setSizeProc ? kFilePermission_ReadWrite : kFilePermission_Read);
     *outFile = HandOut(std::move(file));
@@ -117,7 +114,8 @@ OSStatus AudioFileCreateWithURL(QLURLRef url, OSType fileType, const AudioStream
                                 AudioFileID* outFile) {
   if (!url || !format || !outFile) return kParameterError;
   return FamilyCall([&] {
-    std::unique_ptr<AudioFileObject> file = NewFileObject(GetAudioFileFormatRegistry().Get(fileType));
+    std::unique_ptr<AudioFileObject> file =
+        NewFileObject<&AudioFileFormat::create>(AudioFileFormatRegistry::Get(fileType));
     const AudioStreamBasicDescription description = WithoutIdleFlags(*format);
     const std::string path = PathOf(url);
     const bool exists = access(path.c_str(), F_OK) == 0;
@@ -146,7 +144,8 @@ OSStatus AudioFileInitializeWithCallbacks(void* clientData, AudioFileReadCallbac
                                           AudioFileID* outFile) {
   if (!format || !outFile) return kParameterError;
   return FamilyCall([&] {
-    std::unique_ptr<AudioFileObject> file = NewFileObject(GetAudioFileFormatRegistry().Get(fileType));
+    std::unique_ptr<AudioFileObject> file =
+        NewFileObject<&AudioFileFormat::create>(AudioFileFormatRegistry::Get(fileType));
     *outFile = nullptr;
     file->DoInitialize(std::make_unique<Seekable_DataSource>(
                            Seekable_DataSource::Callbacks{clientData, readProc, writeProc, getSizeProc, setSizeProc}),

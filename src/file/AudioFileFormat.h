@@ -2,44 +2,52 @@
 
 #include <memory>
 #include <span>
-#include <string_view>
 #include <vector>
 
-#include "file/AudioFileObject.h"
+#include "Sonorix/AudioFile.h"
+#include "utility/ByteReader.h"
 
-/// What a file type is called, here and elsewhere. The lists live as long as the process.
+class AudioFileObject;
+class AudioFileStreamObject;
+class AudioFileStreamWrapper;
+
+/// What a file type is called, here and elsewhere.
 struct AudioFileTypeNames {
   const char* name;  // for people, before it is localised
   std::span<const char* const> extensions;
   std::span<const char* const> typeIdentifiers = {};
   std::span<const char* const> mimeTypes = {};
   std::span<const UInt32> ktcCodes = {};
+  /// Extensions of files that others have made.
+  std::span<const char* const> foreignExtensions = {};
 };
 
-/// A file type: recognises its files and makes the objects that read and write them. There is one of each in the
-/// registry, used by all threads.
-class AudioFileFormat {
- public:
+/// A file type: how its files are recognised, what they hold, and who reads, writes and streams them. The source file
+/// of the format defines the record, AudioFileFormatRegistry.cpp lists it. The functions are given the file type, as
+/// several types may share them.
+struct AudioFileFormat {
   enum class Match { kNo, kMaybe, kYes };
 
-  AudioFileFormat(OSType fileType, const AudioFileTypeNames& names) : mFileType(fileType), mNames(names) {}
-  virtual ~AudioFileFormat() = default;
-  AudioFileFormat(const AudioFileFormat&) = delete;
-  AudioFileFormat& operator=(const AudioFileFormat&) = delete;
-
-  OSType FileType() const { return mFileType; }
-  const AudioFileTypeNames& Names() const { return mNames; }
-
-  /// Whatever the case.
-  virtual bool ExtensionIsThisFormat(std::string_view extension) const;
+  OSType fileType;
+  AudioFileTypeNames names;
   /// Looks at the first bytes of a file, as many as there are.
-  virtual Match FileDataIsThisFormat(ByteSpan data) const = 0;
-  virtual std::vector<UInt32> GetAvailableFormatIDs() const = 0;
-  /// None for a format that such files cannot hold. Fields that may have any value are 0.
-  virtual std::vector<AudioStreamBasicDescription> GetAvailableStreamDescriptions(UInt32 formatID) const;
-  virtual std::unique_ptr<AudioFileObject> New() const = 0;
-
- private:
-  const OSType mFileType;
-  const AudioFileTypeNames mNames;
+  Match (*match)(OSType fileType, ByteSpan data);
+  /// The data formats of new files.
+  std::vector<UInt32> (*formatIDs)(OSType fileType);
+  /// The same with 0 in the fields that may have any value. Throws 'fmt?' for a format that such files cannot hold.
+  /// Null when nothing but the ID is fixed.
+  std::vector<AudioStreamBasicDescription> (*descriptions)(OSType fileType, UInt32 formatID);
+  std::unique_ptr<AudioFileObject> (*open)(OSType fileType);
+  std::unique_ptr<AudioFileObject> (*create)(OSType fileType);
+  std::unique_ptr<AudioFileStreamObject> (*stream)(AudioFileStreamWrapper& stream, OSType fileType);
 };
+
+/// Makers for the record.
+template <class File>
+std::unique_ptr<AudioFileObject> NewFile(OSType fileType) {
+  return std::make_unique<File>(fileType);
+}
+template <class Parser>
+std::unique_ptr<AudioFileStreamObject> NewStream(AudioFileStreamWrapper& stream, OSType fileType) {
+  return std::make_unique<Parser>(stream, fileType);
+}

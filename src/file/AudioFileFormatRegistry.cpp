@@ -1,92 +1,67 @@
 #include "file/AudioFileFormatRegistry.h"
 
-#include <algorithm>
+#include <strings.h>
 
-#include "file/formats/AACAudioFile.h"
-#include "file/formats/AC3AudioFile.h"
-#include "file/formats/AIFFAudioFile.h"
-#include "file/formats/AMRAudioFile.h"
-#include "file/formats/HVFAudioFile.h"
-#include "file/formats/MPEGAudioFile.h"
-#include "file/formats/NextAudioFile.h"
-#include "file/formats/WAVEAudioFile.h"
-#include "file/mp4/MP4AudioFormat.h"
+#include <algorithm>
+#include <array>
+
+extern const AudioFileFormat kHVFFormat, kAIFFFormat, kAIFCFormat, kNextFormat, kAMRFormat, kAC3Format, kADTSFormat,
+    kMP4Format, kM4AFormat, k3GPFormat, k3GP2Format, kMP1Format, kMP2Format, kMP3Format, kWAVEFormat;
 
 namespace {
 
-struct FormatRow {
-  OSType fileType;
-  std::unique_ptr<AudioFileFormat> (*make)(OSType fileType);
-};
-
-template <class Format>
-std::unique_ptr<AudioFileFormat> Make(OSType fileType) {
-  return std::make_unique<Format>(fileType);
-}
-
-// clang-format off
 /// In the order in which the contents of a file are tested.
-constexpr FormatRow kFormats[] = {
-    {kFileType_HVF, Make<HVFAudioFormat>},
-    {kFileType_AIFF, Make<AIFFAudioFormat>},
-    {kFileType_AIFC, Make<AIFCAudioFormat>},
-    {kFileType_NeXT, Make<NextAudioFormat>},
-    {kFileType_AMR, Make<AMRAudioFormat>},
-    {kFileType_AC3, Make<AC3AudioFormat>},
-    {kFileType_ADTS, Make<AACAudioFormat>},
-    {kFileType_MP4, Make<MP4_AudioFormat>},
-    {kFileType_M4A, Make<MP4_AudioFormat>},
-    {kFileType_3GP, Make<MP4_AudioFormat>},
-    {kFileType_3GP2, Make<MP4_AudioFormat>},
-    {kFileType_MP1, Make<MPEGAudioFormat>},
-    {kFileType_MP2, Make<MPEGAudioFormat>},
-    {kFileType_MP3, Make<MPEGAudioFormat>},
-    {kFileType_WAVE, Make<WAVEAudioFormat>},
+constexpr std::array kFormats = {
+    &kHVFFormat, &kAIFFFormat, &kAIFCFormat, &kNextFormat, &kAMRFormat, &kAC3Format, &kADTSFormat, &kMP4Format,
+    &kM4AFormat, &k3GPFormat,  &k3GP2Format, &kMP1Format,  &kMP2Format, &kMP3Format, &kWAVEFormat,
 };
-// clang-format on
+
+using Match = AudioFileFormat::Match;
+
+Match MatchOf(const AudioFileFormat& format, ByteSpan data) { return format.match(format.fileType, data); }
+
+bool Contains(std::span<const char* const> extensions, std::string_view extension) {
+  return std::ranges::any_of(extensions, [&](std::string_view own) {
+    return own.size() == extension.size() && strncasecmp(own.data(), extension.data(), own.size()) == 0;
+  });
+}
 
 }  // namespace
 
-AudioFileFormatRegistry::AudioFileFormatRegistry() {
-  for (const FormatRow& row : kFormats) {
-    mFormatsByType.push_back(row.make(row.fileType));
-    mFormats.push_back(mFormatsByType.back().get());
-  }
-  std::ranges::sort(mFormatsByType, {}, [](const auto& format) { return format->FileType(); });
+std::span<const AudioFileFormat* const> AudioFileFormatRegistry::Formats() {
+  static const auto byType = [] {
+    auto formats = kFormats;
+    std::ranges::sort(formats, {}, &AudioFileFormat::fileType);
+    return formats;
+  }();
+  return byType;
 }
 
-AudioFileFormat* AudioFileFormatRegistry::Get(OSType fileType) const {
-  const auto found =
-      std::ranges::lower_bound(mFormatsByType, fileType, {}, [](const auto& format) { return format->FileType(); });
-  return found != mFormatsByType.end() && (*found)->FileType() == fileType ? found->get() : nullptr;
+const AudioFileFormat* AudioFileFormatRegistry::Get(OSType fileType) {
+  const auto found = std::ranges::find(kFormats, fileType, &AudioFileFormat::fileType);
+  return found != kFormats.end() ? *found : nullptr;
 }
 
-AudioFileFormat* AudioFileFormatRegistry::GetFormatForData(ByteSpan data) const {
+const AudioFileFormat* AudioFileFormatRegistry::GetFormatForData(ByteSpan data) {
   if (data.empty()) return nullptr;
-  const auto found = std::ranges::find_if(mFormats, [&](const AudioFileFormat* format) {
-    return format->FileDataIsThisFormat(data) == AudioFileFormat::Match::kYes;
-  });
-  return found != mFormats.end() ? *found : nullptr;
+  const auto found =
+      std::ranges::find_if(kFormats, [&](const auto* format) { return MatchOf(*format, data) == Match::kYes; });
+  return found != kFormats.end() ? *found : nullptr;
 }
 
-AudioFileFormat* AudioFileFormatRegistry::GetFormatForFile(std::string_view extension, OSType typeHint,
-                                                           ByteSpan data) const {
-  using enum AudioFileFormat::Match;
-  AudioFileFormat* hinted = Get(typeHint);
-  const AudioFileFormat::Match hintMatch = hinted ? hinted->FileDataIsThisFormat(data) : kNo;
-  if (hintMatch == kYes) return hinted;
+const AudioFileFormat* AudioFileFormatRegistry::GetFormatForFile(std::string_view extension, OSType typeHint,
+                                                                 ByteSpan data) {
+  const AudioFileFormat* hinted = Get(typeHint);
+  const Match hintMatch = hinted ? MatchOf(*hinted, data) : Match::kNo;
+  if (hintMatch == Match::kYes) return hinted;
   if (!extension.empty()) {
-    const auto found = std::ranges::find_if(mFormats, [&](const AudioFileFormat* format) {
-      return format->ExtensionIsThisFormat(extension) && format->FileDataIsThisFormat(data) != kNo;
+    const auto found = std::ranges::find_if(kFormats, [&](const auto* format) {
+      const AudioFileTypeNames& names = format->names;
+      return (Contains(names.extensions, extension) || Contains(names.foreignExtensions, extension)) &&
+             MatchOf(*format, data) != Match::kNo;
     });
-    if (found != mFormats.end()) return *found;
+    if (found != kFormats.end()) return *found;
   }
-  if (AudioFileFormat* proven = GetFormatForData(data)) return proven;
-  return hintMatch != kNo ? hinted : nullptr;
-}
-
-AudioFileFormatRegistry& GetAudioFileFormatRegistry() {
-  // Never destroyed: files may be open while the process ends.
-  static AudioFileFormatRegistry& registry = *new AudioFileFormatRegistry;
-  return registry;
+  if (const AudioFileFormat* proven = GetFormatForData(data)) return proven;
+  return hintMatch != Match::kNo ? hinted : nullptr;
 }

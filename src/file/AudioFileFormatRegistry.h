@@ -1,25 +1,16 @@
 #pragma once
 
+#include <string_view>
+
 #include "file/AudioFileFormat.h"
 
-/// All file types. Complete before anybody sees it, and never changed.
-class AudioFileFormatRegistry {
- public:
-  AudioFileFormatRegistry();
-
-  /// Null for a type that there is not.
-  AudioFileFormat* Get(OSType fileType) const;
-  /// The type that the first bytes of a file prove, or null.
-  AudioFileFormat* GetFormatForData(ByteSpan data) const;
-  /// The same with what else is known of the file: a type it may have, or 0, and the extension of its name.
-  AudioFileFormat* GetFormatForFile(std::string_view extension, OSType typeHint, ByteSpan data) const;
-
+/// All file types. Pointers are null where there is none.
+struct AudioFileFormatRegistry {
   /// In the order of their codes.
-  std::span<const std::unique_ptr<AudioFileFormat>> Formats() const { return mFormatsByType; }
-
- private:
-  std::vector<AudioFileFormat*> mFormats;  // in the order in which contents are tested
-  std::vector<std::unique_ptr<AudioFileFormat>> mFormatsByType;
+  static std::span<const AudioFileFormat* const> Formats();
+  static const AudioFileFormat* Get(OSType fileType);
+  /// The type that the first bytes of a file prove.
+  static const AudioFileFormat* GetFormatForData(ByteSpan data);
+  /// The same with what else is known of the file: a type it may have, or 0, and the extension of its name.
+  static const AudioFileFormat* GetFormatForFile(std::string_view extension, OSType typeHint, ByteSpan data);
 };
-
-AudioFileFormatRegistry& GetAudioFileFormatRegistry();

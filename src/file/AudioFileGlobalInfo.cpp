@@ -3,6 +3,7 @@
 
 #include "Quillon/Quillon.h"
 #include "file/AudioFileFormatRegistry.h"
+#include "file/DataFormats.h"
 #include "utility/SonorixBundle.h"
 
 namespace {
@@ -26,10 +27,10 @@ Answer ArrayOf(const Texts& texts) {
   return {{}, array};
 }
 
-std::span<const std::unique_ptr<AudioFileFormat>> Formats() { return GetAudioFileFormatRegistry().Formats(); }
+std::span<const AudioFileFormat* const> Formats() { return AudioFileFormatRegistry::Formats(); }
 
 const AudioFileFormat& FormatOf(const void* fileType) {
-  const AudioFileFormat* format = GetAudioFileFormatRegistry().Get(LoadNative<OSType>(fileType));
+  const AudioFileFormat* format = AudioFileFormatRegistry::Get(LoadNative<OSType>(fileType));
   if (!format) Throw(kFileError_UnsupportedFileType);
   return *format;
 }
@@ -38,8 +39,8 @@ const AudioFileFormat& FormatOf(const void* fileType) {
 template <class Test>
 Answer TypesWith(Test&& test) {
   std::vector<OSType> types;
-  for (const auto& format : Formats()) {
-    if (test(format->Names())) types.push_back(format->FileType());
+  for (const AudioFileFormat* format : Formats()) {
+    if (test(format->names)) types.push_back(format->fileType);
   }
   return ListOf(types);
 }
@@ -54,7 +55,8 @@ using TextList = std::span<const char* const> AudioFileTypeNames::*;
 template <TextList kList>
 Answer AllTexts(const void*) {
   std::set<std::string_view> all;
-  for (const auto& format : Formats()) all.insert((format->Names().*kList).begin(), (format->Names().*kList).end());
+  for (const AudioFileFormat* format : Formats())
+    all.insert((format->names.*kList).begin(), (format->names.*kList).end());
   std::vector<const char*> texts;
   for (const std::string_view text : all) texts.push_back(text.data());
   return ArrayOf(texts);
@@ -62,7 +64,7 @@ Answer AllTexts(const void*) {
 
 template <TextList kList>
 Answer TextsOfType(const void* fileType) {
-  const std::span texts = FormatOf(fileType).Names().*kList;
+  const std::span texts = FormatOf(fileType).names.*kList;
   if (texts.empty()) Throw(kFileError_UnsupportedProperty);
   return ArrayOf(texts);
 }
@@ -78,14 +80,14 @@ Answer TypesForText(const void* specifier) {
 
 Answer NameOfType(const void* fileType) {
   return {{},
-          QLRef::Adopt(ThreadSafeQLCopyLocalizedStringFromTableInBundle(FormatOf(fileType).Names().name,
-                                                                        "FileTypeNames", GetSonorixBundle()))};
+          QLRef::Adopt(ThreadSafeQLCopyLocalizedStringFromTableInBundle(FormatOf(fileType).names.name, "FileTypeNames",
+                                                                        GetSonorixBundle()))};
 }
 
 Answer AllKTCCodes(const void*) {
   std::vector<UInt32> codes;
-  for (const auto& format : Formats()) {
-    for (const UInt32 code : format->Names().ktcCodes) {
+  for (const AudioFileFormat* format : Formats()) {
+    for (const UInt32 code : format->names.ktcCodes) {
       if (std::ranges::find(codes, code) == codes.end()) codes.push_back(code);
     }
   }
@@ -93,8 +95,7 @@ Answer AllKTCCodes(const void*) {
 }
 
 Answer KTCCodesOfType(const void* fileType) {
-  const std::span codes = FormatOf(fileType).Names().ktcCodes;
-  if (codes.empty()) Throw(kFileError_UnsupportedProperty);
+  const std::span codes = FormatOf(fileType).names.ktcCodes;
   return ListOf(std::vector(codes.begin(), codes.end()));
 }
 
@@ -104,13 +105,16 @@ Answer TypesForKTCCode(const void* specifier) {
   });
 }
 
-Answer FormatIDsOfType(const void* fileType) { return ListOf(FormatOf(fileType).GetAvailableFormatIDs()); }
+Answer FormatIDsOfType(const void* specifier) {
+  const AudioFileFormat& format = FormatOf(specifier);
+  return ListOf(format.formatIDs(format.fileType));
+}
 
 Answer DescriptionsOfType(const void* specifier) {
-  const auto wanted = LoadNative<AudioFileTypeWithFormat>(specifier);
-  const auto descriptions = FormatOf(specifier).GetAvailableStreamDescriptions(wanted.formatID);
-  if (descriptions.empty()) Throw(kFileError_UnsupportedDataFormat);
-  return ListOf(descriptions);
+  const UInt32 formatID = LoadNative<AudioFileTypeWithFormat>(specifier).formatID;
+  const AudioFileFormat& format = FormatOf(specifier);
+  return ListOf(format.descriptions ? format.descriptions(format.fileType, formatID)
+                                    : FormatToList(format.formatIDs(format.fileType), formatID));
 }
 
 struct GlobalInfo {

@@ -106,7 +106,9 @@ SInt32 AudioFileObject::GetSourceBitDepthOrBits() {
 }
 
 void AudioFileObject::GetWholeChannelLayout(UInt32& ioSize, void* outLayout) {
-  if (ioSize != GetChannelLayoutSize().size) Throw(kFileError_BadPropertySize);
+  const AudioFileValueInfo info = GetChannelLayoutSize();
+  if (info.size == 0 && info.writable) Throw(kFileError_InvalidChunk);  // it can have one, but has none
+  if (ioSize != info.size) Throw(kFileError_BadPropertySize);
   GetChannelLayout(ioSize, outLayout);
 }
 

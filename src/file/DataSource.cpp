@@ -57,6 +57,18 @@ std::vector<UInt8> DataSource::ReadBlock(SInt64 position, UInt64 size) {
   return block;
 }
 
+bool DataSource::Reaches(SInt64 end) {
+  const SInt64 size = GetSize();
+  if (size != kUnknownSize || end <= 0) return end <= size;
+  size_t count = 0;
+  CatchStatus(0, 0, [&] {
+    UInt8 last[1];
+    count = PeekBytes(end - 1, last);
+    return OSStatus{kNoError};
+  });
+  return count > 0;
+}
+
 void DataSource::WriteBytes(SInt64 position, ByteSpan bytes, bool useCache) {
   if (position < 0) Throw(kFileError_Position);
   mPosition = position;

@@ -23,6 +23,8 @@ class DataSource {
   virtual bool CanWrite() const = 0;
   virtual bool CanSetSize() const { return CanWrite(); }
   virtual SInt64 GetSize() = 0;
+  /// Whether the file is that long. One that does not know its size is asked for the last of these bytes.
+  bool Reaches(SInt64 end);
   /// Cuts the file or extends it with zeros.
   virtual void SetSize(SInt64 size) = 0;
 

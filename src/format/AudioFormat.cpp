@@ -286,7 +286,7 @@ constexpr FormatProperty kProperties[] = {
     {kFormatProperty_FirstPlayableFormat, FirstPlayableFormat, SizeOf<UInt32>},
     {kFormatProperty_FormatInfo, FormatInfo, SizeOf<AudioStreamBasicDescription>},
     {kFormatProperty_FormatIsVBR, FormatIsVBR, SizeOf<UInt32>},
-    {FourCC("fexf"), FormatIsVBR, SizeOf<UInt32>},
+    {kFormatProperty_NeedsDescriptions, FormatIsVBR, SizeOf<UInt32>},
     {kFormatProperty_FormatIsEncrypted, FormatIsEncrypted, SizeOf<UInt32>},
     Name<AudioFormatProperty_FormatName>(kFormatProperty_FormatName),
 

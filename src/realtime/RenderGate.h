@@ -128,6 +128,11 @@ class Published {
     return mValue;
   }
 
+  /// The same without a lock inside a render.
+  std::shared_ptr<const T> Get(const RenderGate& gate) const {
+    return gate.IsInsideRender() ? std::shared_ptr<const T>(std::shared_ptr<const T>(), mForRender) : Get();
+  }
+
   void Set(RenderGate& gate, std::shared_ptr<const T> value) {
     {
       const std::lock_guard lock(mLock);

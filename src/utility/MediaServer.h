@@ -14,11 +14,11 @@ inline bool InMediaServer() { return gMediaServerProcessID.load(std::memory_orde
 /// Component flags that this process may see. An application sees only components without flags; the media
 /// server adds the bits of its own.
 inline std::atomic<UInt32> gComponentVisibilityMask{0};
+inline constexpr UInt32 kComponentFlag_MediaServerOnly = 0x8000;
 
 /// How many milliseconds a message to the media server, and its answer, may take. -1, without end, until somebody
 /// sets it or asks GetMediaServerRPCTimeout for it.
 inline std::atomic<SInt32> gMediaServerTimeout{-1};
 
-/// Set-top boxes resample in the best quality. Everything else is none.
-inline std::atomic<bool> gIsSetTopBox{false};
-inline bool IsTelvane() { return gIsSetTopBox.load(std::memory_order_relaxed); }
+/// Set-top boxes resample in the best quality and mix in floats. Everything else is none.
+bool IsTelvane();

@@ -7,7 +7,7 @@
 
 /// Bytes in memory: grows as it is written, or reads what it was given. Throws kEndOfDataError for a read
 /// past the end and kWritePermissionError for a write to what is only to be read.
-class MemoryStream final : public TStream {
+class MemoryStream : public TStream {
  public:
   /// Empty, to be written.
   MemoryStream();

@@ -70,6 +70,17 @@ TEST(Decoding, PausesInSpeechAreSilent) {
   AudioConverterDispose(converter);
 }
 
+TEST(Decoding, SaysNothingOfDamageOnStandardError) {
+  Media media = MakeMedia("ms\0\x02", "out.wav", 30000);
+  for (Bytes& packet : media.packets) std::fill(packet.begin() + 14, packet.end(), 0x88);
+  const auto samples = LinearPCM(44100, 2, 16, false, true);
+  const AudioConverterRef converter = NewDecoder(media, samples);
+  testing::internal::CaptureStderr();
+  Decode(converter, media, samples);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  AudioConverterDispose(converter);
+}
+
 TEST(Decoding, DropsWhatTheEncoderAddedAndNothingElse) {
   struct Case {
     const char* formatID;

@@ -26,12 +26,13 @@ std::vector<SInt16> Tones(UInt32 channels, Float64 rate) {
 struct Source {
   std::vector<SInt16> samples;
   UInt32 channels;
+  UInt32 frames = kFrames;
   UInt32 next = 0;
 
   static OSStatus Read(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData, AudioStreamPacketDescription**,
                        void* self) {
     auto& source = *static_cast<Source*>(self);
-    *ioPackets = std::min({*ioPackets, kFrames - source.next, 777u});
+    *ioPackets = std::min({*ioPackets, source.frames - source.next, 777u});
     ioData->buffers[0].data = source.samples.data() + source.next * source.channels;
     ioData->buffers[0].dataByteSize = *ioPackets * source.channels * 2;
     source.next += *ioPackets;
@@ -135,6 +136,45 @@ TEST(Encoding, LibavcodecDecodesThePacketsToTheSamplesThatWentIn) {
         EXPECT_GT(10 * std::log10(signal / (error + 1e-30)), c.decibels) << channel;
       }
       EXPECT_EQ(AudioConverterReset(converter), 0);
+    }
+    AudioConverterDispose(converter);
+  }
+}
+
+TEST(Encoding, KeepsTheLastFrames) {
+  struct Case {
+    const char* formatID;
+    UInt32 channels;
+    UInt32 frames;
+  };
+  std::vector<Case> cases = {{"ac-3", 2, 5 * 1536}};  // the encoder is 256 frames late
+  // In lossless packets so short there is hardly room for a header.
+  for (UInt32 channels = 1; channels <= 8; ++channels) {
+    for (UInt32 more = 1; more <= 3; ++more) cases.push_back({"qvls", channels, 4096 + more});
+  }
+  for (const auto& [formatID, channels, frames] : cases) {
+    SCOPED_TRACE(testing::Message() << formatID << " " << channels << " channels, " << frames << " frames");
+    const AudioStreamBasicDescription samples = LinearPCM(48000, channels, 16, false, true);
+    Media media;
+    media.format = {.sampleRate = 48000, .formatID = SONORIX_4CC(formatID), .channelsPerFrame = channels};
+    AudioConverterRef converter = nullptr;
+    ASSERT_EQ(AudioConverterNew(&samples, &media.format, &converter), 0);
+    media.extra = ExtraOf(RowOf(formatID), AskBytes(converter, kConverterProperty_EncoderCookie));
+    Source source{std::vector<SInt16>(frames * channels), channels, frames};
+    std::minstd_rand noise;
+    for (SInt16& sample : source.samples) sample = static_cast<SInt16>(noise());
+    media.packets = EncodeAll(converter, source);
+
+    AudioConverterPrimeInfo prime{};
+    UInt32 size = sizeof prime;
+    ASSERT_EQ(AudioConverterGetProperty(converter, kConverterProperty_PrimeInfo, &size, &prime), 0);
+    const UInt32 packetFrames = SONORIX_4CC(formatID) == kFormatID_AC3 ? 1536 : 4096;
+    EXPECT_EQ(media.packets.size() * packetFrames, prime.leadingFrames + frames + prime.trailingFrames);
+    if (SONORIX_4CC(formatID) == kFormatID_Lossless) {
+      const std::vector<Bytes> decoded = DecodeDirectly(media);
+      SInt16 last;
+      std::memcpy(&last, &decoded[0][(frames - 1) * sizeof last], sizeof last);
+      EXPECT_TRUE(std::ranges::count(std::span(source.samples).last(channels), last) != 0);
     }
     AudioConverterDispose(converter);
   }

@@ -161,6 +161,42 @@ TEST(CompressedFiles, HoldTheFramesThatWereWritten) {
   }
 }
 
+TEST(CompressedFiles, HoldSeveralSpeechFramesInAPacket) {
+  const TemporaryFolder folder;
+  WriteTones(folder / "in.wav", 24000, 8000, 1);
+  RunTool("cd " + folder.Path().string() + " && sox in.wav a.amr-nb && mv a.amr-nb a.amr");
+  const Samples expected = ReadFrames(OpenAsFloats(folder / "a.amr"), 1000, SIZE_MAX, 1);
+  ASSERT_GE(expected.size(), 24000u);
+
+  const QLURLRef from = QLURLCreateWithFilePath((folder / "a.amr").c_str(), false);
+  const QLURLRef to = QLURLCreateWithFilePath((folder / "a.3gp").c_str(), false);
+  AudioFileID source = nullptr, copy = nullptr;
+  ASSERT_EQ(AudioFileOpenURL(from, kFilePermission_Read, 0, &source), 0);
+  AudioStreamBasicDescription format;
+  UInt32 size = sizeof format;
+  ASSERT_EQ(AudioFileGetProperty(source, kFileProperty_DataFormat, &size, &format), 0);
+  EXPECT_EQ(format.framesPerPacket, 15 * 160u);
+  ASSERT_EQ(AudioFileCreateWithURL(to, kFileType_3GP, &format, 0, &copy), 0);
+  Bytes cookie(47), packets(10000);
+  size = 47;
+  ASSERT_EQ(AudioFileGetProperty(source, kFileProperty_MagicCookie, &size, cookie.data()), 0);
+  ASSERT_EQ(AudioFileSetProperty(copy, kFileProperty_MagicCookie, size, cookie.data()), 0);
+  AudioStreamPacketDescription descriptions[20];
+  UInt32 count = 20;
+  size = 10000;
+  ASSERT_EQ(AudioFileReadPacketData(source, true, &size, descriptions, 0, &count, packets.data()), 0);
+  ASSERT_EQ(AudioFileWritePackets(copy, true, size, descriptions, 0, &count, packets.data()), 0);
+  EXPECT_EQ(count, 10u);
+  for (const AudioFileID file : {source, copy}) EXPECT_EQ(AudioFileClose(file), 0);
+  for (const QLURLRef url : {from, to}) QLRelease(url);
+
+  const ExtFile file = OpenAsFloats(folder / "a.3gp");
+  EXPECT_EQ(file.Get<SInt64>(kExtFileProperty_NumberFrames), 24000);
+  EXPECT_TRUE(ReadFrames(file, 1000, SIZE_MAX, 1) == expected);
+  EXPECT_NEAR(std::stod(RunTool("ffprobe -v error -show_entries format=duration -of csv=p=0 " + folder / "a.3gp")), 3,
+              0.1);
+}
+
 TEST(CompressedFiles, DamageEndsInAResult) {
   const TemporaryFolder folder;
   WriteTones(folder / "in.wav", 8000, 44100, 2);

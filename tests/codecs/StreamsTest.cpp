@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr UInt32 kPrivateFrames = SONORIX_4CC("PRIV");
-
 Bytes MakeAAC(const TemporaryFolder& folder) {
   WriteTones(folder / "in.wav", 30000, 44100, 2);
   RunTool("cd " + folder.Path().string() + " && ffmpeg -v error -i in.wav -c:a aac a.aac");
@@ -52,9 +50,12 @@ TEST(AACStreams, BelieveTheCodecHeaderInFrontOfThem) {
     for (const ByteSpan piece : CutForClient(file, 2)) EXPECT_EQ(client.Feed(piece), 0);
     return client.Get<AudioStreamBasicDescription>(kFileProperty_DataFormat).formatID;
   };
-  StreamClient client(0, {kPrivateFrames});
+  StreamClient client(0, {kFileStreamProperty_PrivateData});
   EXPECT_EQ(feed(client, "quorvel.streaming.audioDescription"), SONORIX_4CC("aach"));
   EXPECT_EQ(client.Get<AudioChannelLayout>(kFileProperty_ChannelLayout).layoutTag, UInt32{kChannelLayoutTag_Stereo});
+  UInt32 layoutSize = 0;
+  EXPECT_EQ(AudioFileStreamGetPropertyInfo(client.Stream(), kFileProperty_ChannelLayout, &layoutSize, nullptr), 0);
+  EXPECT_EQ(layoutSize, sizeof(AudioChannelLayout));
   AudioFormatListItem items[4];
   UInt32 size = sizeof items[0];
   EXPECT_EQ(AudioFileStreamGetProperty(client.Stream(), kFileProperty_FormatList, &size, items),
@@ -71,7 +72,7 @@ TEST(AACStreams, BelieveTheCodecHeaderInFrontOfThem) {
   EXPECT_EQ(size, told);
   EXPECT_FALSE(client.Packets().empty());
 
-  StreamClient others(0, {kPrivateFrames});
+  StreamClient others(0, {kFileStreamProperty_PrivateData});
   EXPECT_EQ(feed(others, "somebody.else"), SONORIX_4CC("aac "));
   StreamClient incurious;
   EXPECT_EQ(feed(incurious, "quorvel.streaming.audioDescription"), SONORIX_4CC("aac "));

@@ -43,6 +43,11 @@ TEST(FileTypeInfo, TellsWhatATypeHolds) {
   const AudioFileTypeWithFormat muLaw{type, kFormatID_MuLaw};
   EXPECT_EQ(List<AudioStreamBasicDescription>(kFileTypeInfo_StreamDescriptions, muLaw)[0].formatID, kFormatID_MuLaw);
 
+  // These are questions that can be asked; the answer is that there are none.
+  EXPECT_TRUE(List<UInt32>(kFileTypeInfo_KTCTypeCodes, OSType{kFileType_HVF}).empty());
+  const AudioFileTypeWithFormat linearInM4A{kFileType_M4A, kFormatID_LinearPCM};
+  EXPECT_TRUE(List<AudioStreamBasicDescription>(kFileTypeInfo_StreamDescriptions, linearInM4A).empty());
+
   QLStringRef name = nullptr;
   UInt32 size = sizeof name;
   ASSERT_EQ(AudioFileGetGlobalInfo(kFileTypeInfo_FileTypeName, sizeof type, &type, &size, &name), kNoError);

@@ -87,6 +87,12 @@ OpenFile MemoryFile::Read(OSType typeHint) {
   return OpenFile(file);
 }
 
+OpenFile MemoryFile::ReadToTheEnd(OSType typeHint) {
+  AudioFileID file = nullptr;
+  ThrowIfError(AudioFileOpenWithCallbacks(this, ReadProc, nullptr, nullptr, nullptr, typeHint, &file));
+  return OpenFile(file);
+}
+
 OpenFile MemoryFile::Edit(OSType typeHint) {
   AudioFileID file = nullptr;
   ThrowIfError(AudioFileOpenWithCallbacks(this, ReadProc, WriteProc, GetSizeProc, SetSizeProc, typeHint, &file));

@@ -71,6 +71,8 @@ class MemoryFile {
   explicit MemoryFile(std::vector<UInt8> content = {}) : bytes(std::move(content)) {}
 
   OpenFile Read(OSType typeHint = 0);
+  /// Without telling how large it is.
+  OpenFile ReadToTheEnd(OSType typeHint = 0);
   OpenFile Edit(OSType typeHint = 0);
   OpenFile Create(OSType fileType, const AudioStreamBasicDescription& format, UInt32 flags = 0);
   /// For file objects without a registered type.

@@ -69,6 +69,12 @@ Unit OpenUnit() {
   return Unit(TestComponent<Class, Lookup>());
 }
 
+/// A unit that comes with the system.
+inline Unit OpenBuiltInUnit(OSType type, OSType subtype) {
+  const AudioComponentDescription description{type, subtype, kComponentManufacturer_Quorvel, 0, 0};
+  return Unit(AudioComponentFindNext(nullptr, &description));
+}
+
 /// Float32 samples, a buffer for each channel.
 class Samples {
  public:

@@ -5,7 +5,7 @@
 #include <numeric>
 #include <type_traits>
 
-#include "AudioConverter/BufferChannel.h"
+#include "kernels/BufferChannel.h"
 #include "platform/Saturate.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "utility/AudioRingBuffer.h"
 #include "utility/HvBufferList.h"
@@ -25,6 +26,9 @@ class AsyncFrames {
   void KeepError(OSStatus error);
 
   UInt32 FramesPerWrite() const { return mFramesPerWrite; }
+
+  /// Held by the thread that is the writer just now, while it takes frames and writes them.
+  std::mutex writing;
 
  private:
   const UInt32 mFramesPerWrite;

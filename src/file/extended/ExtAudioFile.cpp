@@ -369,6 +369,11 @@ SInt64 ExtAudioFile::ClientFrames(SInt64 decodedFrames) const {
   return Round(static_cast<Float64>(decodedFrames) * mClientRateFactor);
 }
 
+SInt64 ExtAudioFile::FilePosition() const {
+  const SInt64 clientFrames = mFramePosition - (mEndPosition - mValidFrames);
+  return Round(static_cast<Float64>(clientFrames) / mClientRateFactor);
+}
+
 SInt64 ExtAudioFile::GetNumberPackets() const {
   SInt64 packets;
   ThrowIfError(GetFileProperty(mFile, kFileProperty_NumberPackets, packets), "get audio file's packet count");
@@ -404,7 +409,10 @@ OSStatus ExtAudioFile::GetFilePacketTable(AudioFilePacketTableInfo& info) const 
 void ExtAudioFile::SetFilePacketTable(const AudioFilePacketTableInfo& info) {
   mPrimingOverride = info.primingFrames;
   mRemainderOverride = info.remainderFrames;
-  if (mState == State::kReading) UpdateInternals();
+  if (mState != State::kReading) return;
+  const SInt64 position = FilePosition();
+  UpdateInternals();
+  if (mClientFormat.IsPCM()) Seek(position);
 }
 
 void ExtAudioFile::EnableProfiling(bool on) {

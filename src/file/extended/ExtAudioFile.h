@@ -31,7 +31,7 @@ class ExtAudioFile final : public TOpaqueObject<ExtAudioFileRef, ExtAudioFile> {
 
   /// ioData's buffers say how much room there is before, and how much was read after.
   UInt32 Read(UInt32 frames, AudioBufferList& ioData);
-  /// 0, or one of the two statuses for a codec that is busy.
+  /// Behind all frames that wait for the writer thread. 0, or one of the two statuses for a codec that is busy.
   OSStatus Write(UInt32 frames, const AudioBufferList& data);
   void WriteFramesAsync(UInt32 frames, const AudioBufferList* data);
   void Seek(SInt64 frame);
@@ -39,9 +39,8 @@ class ExtAudioFile final : public TOpaqueObject<ExtAudioFileRef, ExtAudioFile> {
 
   // For the writer thread.
 
-  /// Writes one stretch of the frames that wait, with final all of them. False when there is nothing to do before more
-  /// frames come.
-  bool PerformAsyncWrites(bool final) noexcept;
+  /// Writes one stretch of the frames that wait. False when there is nothing to do before more frames come.
+  bool PerformAsyncWrites() noexcept;
 
   // What the properties get and set.
 
@@ -107,6 +106,8 @@ class ExtAudioFile final : public TOpaqueObject<ExtAudioFileRef, ExtAudioFile> {
   SInt64 FileDataOffset();
   SInt64 FrameToPacket(SInt64 frame) const;
   SInt64 PacketToFrame(SInt64 packet) const;
+  /// The file's frame that the client reads next.
+  SInt64 FilePosition() const;
   UInt32 PreRollPackets() const;
   SInt64 ClientFrames(SInt64 decodedFrames) const;
   UInt32 EndOnPage(UInt32 packets);
@@ -121,6 +122,8 @@ class ExtAudioFile final : public TOpaqueObject<ExtAudioFileRef, ExtAudioFile> {
   UInt32 Produce(UInt32 frames, AudioBufferList& ioData, const char* operation);
   bool SkipFrames(UInt32 capacity, AudioBufferList& ioData);
   void RequireBuffers(const AudioBufferList& data) const;
+  OSStatus WriteNow(UInt32 frames, const AudioBufferList& data);
+  bool WriteWaitingFrames(bool all) noexcept;
   OSStatus WritePacketsFromEncoder();
   OSStatus WriteToFile(UInt32 bytes, const AudioStreamPacketDescription* descriptions, UInt32& ioPackets,
                        const void* data);

@@ -57,7 +57,7 @@ void ExtAudioFileAsyncWriteThread::Run() {
     bool wrote = false;
     {
       const std::lock_guard lock(mClientsMutex);
-      for (ExtAudioFile* file : mClients) wrote |= file->PerformAsyncWrites(false);
+      for (ExtAudioFile* file : mClients) wrote |= file->PerformAsyncWrites();
     }
     if (!wrote && !IsStopRequested()) mWakeUps.wait(seen);
   }

@@ -175,7 +175,8 @@ UInt32 ExtAudioFile::PreRollPackets() const {
 }
 
 void ExtAudioFile::Seek(SInt64 frame) {
-  if (frame == mFramePosition) return;
+  // With another rate the position counts the client's frames since the last seek: it is no place in the file.
+  if (frame == mFramePosition && mClientRateFactor == 1) return;
   if (mState != State::kReading || frame < 0 || !mClientFormat.IsPCM()) {
     throw HvXException("seek to frame in audio file", kExtFileError_InvalidSeek);
   }
@@ -205,6 +206,13 @@ SInt64 ExtAudioFile::PacketToFrame(SInt64 packet) const {
 // Writing
 
 OSStatus ExtAudioFile::Write(UInt32 frames, const AudioBufferList& data) {
+  if (!mAsync) return WriteNow(frames, data);
+  const std::lock_guard lock(mAsync->writing);
+  WriteWaitingFrames(true);
+  return WriteNow(frames, data);
+}
+
+OSStatus ExtAudioFile::WriteNow(UInt32 frames, const AudioBufferList& data) {
   if (data.numberBuffers != (mConverter ? mClientFormat.NumberBuffers() : 1)) return kParameterError;
   if ((mState != State::kReadyToWrite && mState != State::kWriting) || LacksConverter()) {
     throw HvXException("can't write to this file", kExtFileError_InvalidOperationOrder);
@@ -326,28 +334,34 @@ void ExtAudioFile::WriteFramesAsync(UInt32 frames, const AudioBufferList* data) 
   ThrowIfError(mAsync->TakeError(), "");
 }
 
-bool ExtAudioFile::PerformAsyncWrites(bool final) noexcept {
+bool ExtAudioFile::PerformAsyncWrites() noexcept {
+  const std::lock_guard lock(mAsync->writing);
+  return WriteWaitingFrames(false);
+}
+
+bool ExtAudioFile::WriteWaitingFrames(bool all) noexcept {
   bool wrote = false;
   const OSStatus error = CatchStatus(kMemoryFullError, -1, [&]() -> OSStatus {
     do {
       UInt32 frames = std::min(mAsync->Waiting(), mAsync->FramesPerWrite());
-      if (frames < (final ? 1 : mAsync->FramesPerWrite())) break;
-      if (!final) frames = EndOnPage(frames);
+      if (frames < (all ? 1 : mAsync->FramesPerWrite())) break;
+      if (!all) frames = EndOnPage(frames);
       const AudioBufferList& data = mAsync->Fetch(frames);
       wrote = true;
-      OSStatus status = Write(frames, data);
-      // A codec that is busy elsewhere will be free again. Only the end waits for it here: the thread has other files.
+      OSStatus status = WriteNow(frames, data);
+      // A codec that is busy elsewhere will be free again. The writer thread does not wait for it here: it has other
+      // files.
       for (int tries = 0; status == kExtFileError_CodecUnavailable_InputNotConsumed && tries < 40; ++tries) {
-        if (!final) {
+        if (!all) {
           mAsync->PutBack(frames);
           wrote = false;
           return kNoError;
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(250));
-        status = Write(frames, data);
+        status = WriteNow(frames, data);
       }
       if (status != 0 && status != kExtFileError_CodecUnavailable_InputConsumed) return status;
-    } while (final);
+    } while (all);
     return kNoError;
   });
   if (error != kNoError) mAsync->KeepError(error);
@@ -356,7 +370,7 @@ bool ExtAudioFile::PerformAsyncWrites(bool final) noexcept {
 
 OSStatus ExtAudioFile::FinishAsyncWrites() noexcept {
   ExtAudioFileAsyncWriteThread::RemoveClient(this);
-  PerformAsyncWrites(true);
+  WriteWaitingFrames(true);
   const OSStatus error = mAsync->TakeError();
   mAsync.reset();
   return error;

@@ -1,20 +1,21 @@
-#include "file/formats/AACAudioFile.h"
-
 #include <algorithm>
+#include <array>
 
 #include "bitstreams/ACMP4BitStreams.h"
 #include "bitstreams/ADTSHeader.h"
 #include "bitstreams/ADTSPacket.h"
 #include "file/ADTSCookie.h"
-#include "file/formats/DataFormats.h"
+#include "file/AudioFileFormat.h"
+#include "file/DataFormats.h"
 #include "file/formats/FrameFile.h"
+#include "file/stream/FrameStream.h"
 #include "format/FormatInformation.h"
 #include "platform/Saturate.h"
 #include "utility/ByteWriter.h"
 
 namespace {
 
-constexpr UInt32 kFormatIDs[] = {FourCC("aac "), FourCC("aach"), FourCC("aacp"), FourCC("aacs")};
+constexpr UInt32 kFormatIDs[] = {kFormatID_AAC, kFormatID_HEAAC, kFormatID_HEAACv2, FourCC("aacs")};
 constexpr UInt32 kLargestHeader = 9;
 
 bool IsFormatOfFile(UInt32 formatID) { return std::ranges::count(kFormatIDs, formatID) > 0; }
@@ -68,7 +69,7 @@ void AACAudioFile::OpenFromDataSource() {
   DecoderConfigDescr config;
   auto size = static_cast<UInt32>(frame.size());
   ThrowIfError(ACMP4BitStreams::GetDecoderConfigFromADTSHeaderAndPCE(frame.data(), size, config));
-  mMagicCookie = GetCookieOfADTSFrame(OpenCodecComponent(FourCC("aac "), kComponentType_Decoder), frame);
+  mMagicCookie = GetCookieOfADTSFrame(OpenCodecComponent(kFormatID_AAC, kComponentType_Decoder), frame);
   if (mMagicCookie.empty()) Throw(kFileError_UnsupportedDataFormat);
   AudioStreamBasicDescription format{};
   ThrowIfError(ACMP4BitStreams::ASBDFromDecoderConfig(config, format));
@@ -206,28 +207,135 @@ void AACAudioFile::MakeHeader(ByteSpan firstPacket) {
                   kLowComplexity, false);
 }
 
-constexpr const char* kExtensions[] = {"aac", "adts"};
-constexpr UInt32 kKTCCodes[] = {FourCC("aac ")};
+/// The ways in which a stream can be decoded: plain, with its high band, and in stereo.
+using PackedFormat = std::array<UInt32, 3>;
+constexpr PackedFormat kPackedFormats[] = {
+    {kFormatID_AAC, FourCC("paac"), FourCC("zaac")},
+    {kFormatID_HEAAC, FourCC("pach"), FourCC("zach")},
+    {kFormatID_HEAACv2, FourCC("pacp"), FourCC("zacp")},
+};
 
-}  // namespace
-
-AACAudioFormat::AACAudioFormat(OSType fileType)
-    : AudioFileFormat(fileType, {"AAC ADTS", kExtensions, {}, {}, kKTCCodes}) {}
-
-AudioFileFormat::Match AACAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
-  return ADTSHeader().Deserialize(data.data(), static_cast<UInt32>(data.size())) == 0 ? Match::kYes : Match::kMaybe;
+const PackedFormat* FindPackedFormat(const std::vector<UInt8>& header) {
+  if (header.size() < 4) return nullptr;
+  const auto formatID = LoadBig<UInt32>(header.data());
+  for (const PackedFormat& format : kPackedFormats) {
+    if (std::ranges::count(format, formatID) != 0) return &format;
+  }
+  return nullptr;
 }
 
-std::vector<UInt32> AACAudioFormat::GetAvailableFormatIDs() const {
+/// Raw AAC. Packets are the frames without their headers.
+class ADTSAudioStream final : public FrameStream {
+ public:
+  ADTSAudioStream(AudioFileStreamWrapper& stream, OSType fileType)
+      : FrameStream(stream, fileType, {.headerSize = 7, .followers = 1, .canChangeFormat = false}) {}
+
+ private:
+  bool ReadHeader(ByteSpan bytes, Frame& frame) override;
+  void AnnounceFormat(const Frame& frame, ByteSpan bytes) override;
+  bool AskDecoder(ByteSpan frame);
+
+  const PropertyRow* FindProperty(UInt32 id) const override;
+  std::vector<UInt8> GetPackedCookie() const;
+  std::vector<UInt8> GetPackedLayout() const;
+  std::vector<AudioFormatListItem> GetPackedFormatList() const;
+
+  std::optional<ADTSPacketDesc> mFirst;  // all frames have the fixed part of its header
+};
+
+bool ADTSAudioStream::ReadHeader(ByteSpan bytes, Frame& frame) {
+  ADTSPacketDesc desc;
+  if (bytes[0] != 0xFF || (bytes[1] & 0xF0) != 0xF0) return false;
+  if (!ParseADTSPacket(static_cast<UInt32>(bytes.size()), bytes.data(), desc, false)) return false;
+  if (mFirst && mFirst->header.FixedPart() != desc.header.FixedPart()) return false;
+  frame = {desc.format, desc.header.FrameLength(), desc.header.HeaderSize(), 0};
+  return true;
+}
+
+void ADTSAudioStream::AnnounceFormat(const Frame&, ByteSpan bytes) {
+  mFirst.emplace();
+  ParseADTSPacket(static_cast<UInt32>(bytes.size()), bytes.data(), *mFirst, true);
+  mDataFormat = mFirst->format;
+  const bool hasCookie = AskDecoder(bytes);
+  Announce(kFileProperty_FileType);
+  if (hasCookie) Announce(kFileProperty_MagicCookie);
+  if (!mFormatList.empty()) Announce(kFileProperty_FormatList);
+  Announce(kFileProperty_DataFormat);
+  Announce(kFileProperty_DataOffset);
+  Announce(kFileStreamProperty_ReadyToProducePackets);
+}
+
+/// The decoder knows what else is in the stream than its headers say. Without one the stream still plays as AAC.
+bool ADTSAudioStream::AskDecoder(ByteSpan frame) {
+  const CodecInstance decoder = OpenCodecComponent(kFormatID_AAC, kComponentType_Decoder);
+  mMagicCookie = GetCookieOfADTSFrame(decoder, frame);
+  if (mMagicCookie.empty()) return false;
+  const AudioFormatInfo info = {mDataFormat, mMagicCookie.data(), static_cast<UInt32>(mMagicCookie.size())};
+  try {
+    mFormatList = GetFormatListFromCodec(decoder.get(), info);
+  } catch (OSStatus) {
+    return false;
+  }
+  return true;
+}
+
+const ADTSAudioStream::PropertyRow* ADTSAudioStream::FindProperty(UInt32 id) const {
+  constexpr PropertyRules kWithRoom{.room = PropertyRoom::kEnough};
+  static constexpr PropertyRow kFromPackedHeader[] = {
+      Property<&ADTSAudioStream::GetPackedCookie>(kFileProperty_MagicCookie, kWithRoom),
+      Property<&ADTSAudioStream::GetPackedLayout>(kFileProperty_ChannelLayout, kWithRoom),
+      Property<&ADTSAudioStream::GetPackedFormatList>(kFileProperty_FormatList, kWithRoom),
+  };
+  const PropertyRow* property = HasPackedHeader() ? ::FindProperty(kFromPackedHeader, id) : nullptr;
+  return property ? property : FrameStream::FindProperty(id);
+}
+
+std::vector<UInt8> ADTSAudioStream::GetPackedCookie() const {
+  return GetFromPackedHeader(kFormatProperty_MagicCookieFromPackedHeader);
+}
+
+std::vector<UInt8> ADTSAudioStream::GetPackedLayout() const {
+  return GetFromPackedHeader(kFormatProperty_LayoutFromPackedHeader);
+}
+
+std::vector<AudioFormatListItem> ADTSAudioStream::GetPackedFormatList() const {
+  const PackedFormat* format = FindPackedFormat(Stream().PackedCodecHeader());
+  if (!format) Throw(kFileStreamError_MoreDataNeeded);
+  const CodecInstance decoder = OpenCodecComponent(format->front(), kComponentType_Decoder);
+  if (!decoder) Throw(kFormatError_NoCodec);
+  const std::vector<UInt8> cookie = GetPackedCookie();
+  return GetFormatListFromCodec(decoder.get(), {{}, cookie.data(), static_cast<UInt32>(cookie.size())});
+}
+
+AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
+  const bool isThis = ADTSHeader().Deserialize(data.data(), static_cast<UInt32>(data.size())) == 0;
+  return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kMaybe;
+}
+
+std::vector<UInt32> ListFormatIDs(OSType) {
   std::vector<UInt32> formatIDs = GetAllFormatIDs();
   std::erase_if(formatIDs, [](UInt32 formatID) { return !IsFormatOfFile(formatID); });
   return formatIDs;
 }
 
-std::vector<AudioStreamBasicDescription> AACAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
-  std::vector<AudioStreamBasicDescription> descriptions = AudioFileFormat::GetAvailableStreamDescriptions(formatID);
+std::vector<AudioStreamBasicDescription> ListDescriptions(OSType fileType, UInt32 formatID) {
+  std::vector<AudioStreamBasicDescription> descriptions = FormatToList(ListFormatIDs(fileType), formatID);
   for (AudioStreamBasicDescription& description : descriptions) FillOutAudioDescription(description, {}, false);
   return descriptions;
 }
 
-std::unique_ptr<AudioFileObject> AACAudioFormat::New() const { return std::make_unique<AACAudioFile>(FileType()); }
+constexpr const char* kExtensions[] = {"aac", "adts"};
+constexpr UInt32 kKTCCodes[] = {FourCC("aac ")};
+
+}  // namespace
+
+extern const AudioFileFormat kADTSFormat{
+    .fileType = kFileType_ADTS,
+    .names = {"AAC ADTS", kExtensions, {}, {}, kKTCCodes},
+    .match = MatchFile,
+    .formatIDs = ListFormatIDs,
+    .descriptions = ListDescriptions,
+    .open = NewFile<AACAudioFile>,
+    .create = NewFile<AACAudioFile>,
+    .stream = NewStream<ADTSAudioStream>,
+};

@@ -1,7 +1,8 @@
-#include "file/formats/AC3AudioFile.h"
-
 #include "bitstreams/AC3Header.h"
+#include "file/AudioFileFormat.h"
 #include "file/formats/FrameFile.h"
+#include "file/stream/FrameStream.h"
+#include "id3/ID3TagBase.h"
 
 namespace {
 
@@ -92,18 +93,45 @@ void AC3AudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
   FrameFile::WritePackets(useCache, bytes, descriptions, start < 0 ? GetNumPackets() : start, ioPackets, buffer);
 }
 
+/// AC-3 frames, in natural or exchanged byte order.
+class AC3AudioStream final : public FrameStream {
+ public:
+  AC3AudioStream(AudioFileStreamWrapper& stream, OSType fileType)
+      : FrameStream(stream, fileType, {.headerSize = 10, .followers = 2, .canChangeFormat = true}) {}
+
+ private:
+  bool ReadHeader(ByteSpan bytes, Frame& frame) override;
+  UInt32 GetTagSize(ByteSpan bytes) const override;
+};
+
+bool AC3AudioStream::ReadHeader(ByteSpan bytes, Frame& frame) {
+  const auto sync = LoadBig<UInt16>(bytes.data());
+  if (sync != 0x0B77 && sync != 0x770B) return false;
+  frame = {};
+  return ParseAC3Header(bytes.data(), static_cast<UInt32>(bytes.size()), &frame.format, nullptr, &frame.size) == 0;
+}
+
+UInt32 AC3AudioStream::GetTagSize(ByteSpan bytes) const { return ID3Size(bytes); }
+
+AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
+  if (data.size() < kAC3HeaderSize) return AudioFileFormat::Match::kMaybe;
+  const bool isThis = data.size() >= kStartSize && FindHeader(data.first(kStartSize));
+  return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
+}
+
 constexpr const char* kExtensions[] = {"ac3"};
 constexpr const char* kMIMETypes[] = {"audio/ac3", "audio/x-ac3"};
 constexpr UInt32 kKTCCodes[] = {FourCC("ac-3")};
 
 }  // namespace
 
-AC3AudioFormat::AC3AudioFormat(OSType fileType)
-    : AudioFileFormat(fileType, {"AC3", kExtensions, {}, kMIMETypes, kKTCCodes}) {}
-
-AudioFileFormat::Match AC3AudioFormat::FileDataIsThisFormat(ByteSpan data) const {
-  if (data.size() < kAC3HeaderSize) return Match::kMaybe;
-  return data.size() >= kStartSize && FindHeader(data.first(kStartSize)) ? Match::kYes : Match::kNo;
-}
-
-std::unique_ptr<AudioFileObject> AC3AudioFormat::New() const { return std::make_unique<AC3AudioFile>(FileType()); }
+extern const AudioFileFormat kAC3Format{
+    .fileType = kFileType_AC3,
+    .names = {"AC3", kExtensions, {}, kMIMETypes, kKTCCodes},
+    .match = MatchFile,
+    .formatIDs = [](OSType) { return std::vector<UInt32>{kFormatID_AC3}; },
+    .descriptions = nullptr,
+    .open = NewFile<AC3AudioFile>,
+    .create = NewFile<AC3AudioFile>,
+    .stream = NewStream<AC3AudioStream>,
+};

@@ -1,15 +1,15 @@
-#include "file/formats/AIFFAudioFile.h"
-
 #include <algorithm>
 #include <cmath>
 
 #include "Sonorix/AudioFormat.h"
+#include "file/AudioFileFormat.h"
+#include "file/DataFormats.h"
 #include "file/InfoDictionary.h"
 #include "file/formats/AC3Bursts.h"
 #include "file/formats/AIFFCommonChunk.h"
 #include "file/formats/ChunkyAudioFile.h"
-#include "file/formats/DataFormats.h"
 #include "file/formats/MarkerList.h"
+#include "file/stream/ChunkStream.h"
 #include "id3/ID3MemoryParser.h"
 #include "id3/ID3Objects.h"
 #include "platform/Saturate.h"
@@ -30,8 +30,9 @@ constexpr OSType kTag = FourCC("ID3 ");
 constexpr UInt32 kSoundDataHeaderSize = 16;
 constexpr QLStringEncoding kTextEncoding = kQLEncoding_UTF8;
 
-constexpr UInt32 kCompressedFormats[] = {FourCC("ulaw"), FourCC("alaw"), FourCC("ZEB3"), FourCC("ZEB6"), FourCC("ima4"),
-                                         FourCC("QDMC"), FourCC("QDM2"), FourCC("Qclp"), FourCC("agsm")};
+constexpr UInt32 kCompressedFormats[] = {kFormatID_MuLaw, kFormatID_ALaw, FourCC("ZEB3"),
+                                         FourCC("ZEB6"),  kFormatID_IMA4, FourCC("QDMC"),
+                                         FourCC("QDM2"),  FourCC("Qclp"), FourCC("agsm")};
 
 struct MarkerInFile {
   SInt16 id;
@@ -188,6 +189,7 @@ bool AIFFAudioFile::ParseChunks(const Container& container) {
       chunk->size = static_cast<UInt64>(present);
       isWhole = false;
     }
+    if (chunk->id != kSoundData && !IsThere(*chunk)) break;
     mChunks.push_back(*chunk);
     position = chunk->End();
   }
@@ -338,6 +340,61 @@ QLRef AIFFAudioFile::GetLyrics() {
   return QLRef::Retain(text);
 }
 
+/// AIFF and AIFC.
+class AIFFAudioStream final : public ChunkStream {
+ public:
+  AIFFAudioStream(AudioFileStreamWrapper& stream, OSType fileType)
+      : ChunkStream(stream, fileType, {12, 8, true, kSoundData, 8}) {}
+
+ private:
+  void ReadFileHeader(ByteReader& header) override;
+  Chunk ReadChunkHeader(ByteReader& header) override;
+  bool WantsChunk(UInt32 type) const override;
+  void ReadChunk(UInt32 type, ByteSpan data) override;
+  void BeginAudio(const Chunk& chunk, ByteReader& header) override;
+
+  bool mIsAIFC = false;
+  std::optional<AIFF_ExtCommonChunk> mCommon;
+};
+
+void AIFFAudioStream::ReadFileHeader(ByteReader& header) {
+  const UInt32 container = header.Be32();
+  header.Skip(4);
+  const UInt32 form = header.Be32();
+  mIsAIFC = form == kFileType_AIFC;
+  if (container != kContainer || (!mIsAIFC && form != kFileType_AIFF)) Throw(kFileStreamError_InvalidFile);
+}
+
+ChunkStream::Chunk AIFFAudioStream::ReadChunkHeader(ByteReader& header) {
+  const UInt32 type = header.Be32();
+  return {type, header.Be32()};
+}
+
+bool AIFFAudioStream::WantsChunk(UInt32 type) const {
+  return type == kCommon || type == kChannelLayout || type == kCookie;
+}
+
+void AIFFAudioStream::ReadChunk(UInt32 type, ByteSpan data) {
+  if (type == kCommon) {
+    mCommon = AIFF_ExtCommonChunk::Read(data, mIsAIFC);
+    if (mCommon->channels <= 0) Throw(kFileStreamError_InvalidFile);
+  } else if (type == kChannelLayout) {
+    TakeChannelLayout(data);
+  } else {
+    mMagicCookie.assign(data.begin(), data.end());
+    Announce(kFileProperty_MagicCookie);
+  }
+}
+
+void AIFFAudioStream::BeginAudio(const Chunk& chunk, ByteReader& header) {
+  if (!mCommon) Throw(kFileStreamError_NotOptimized);
+  const UInt32 offset = header.Be32();
+  const SInt64 numBytes = chunk.size - static_cast<SInt64>(header.Size()) - offset;
+  if (numBytes < 0) Throw(kFileStreamError_InvalidFile);
+  FillDescriptionFromCommonChunk(*mCommon, mDataFormat, mMagicCookie);
+  AnnounceAudio(numBytes, Input().Position() + offset);
+}
+
 constexpr const char* kAIFFExtensions[] = {"aiff", "aif"};
 constexpr const char* kAIFCExtensions[] = {"aifc", "aiff", "aif"};
 constexpr const char* kAIFFTypeIdentifiers[] = {"public.aiff-audio"};
@@ -350,53 +407,55 @@ constexpr UInt32 kBigInteger = kStreamFormat_SignedInteger | kStreamFormat_BigEn
 constexpr UInt32 kBigFloat = kStreamFormat_Float | kStreamFormat_BigEndian | kStreamFormat_Packed;
 constexpr UInt32 kBigUnsigned = kStreamFormat_BigEndian | kStreamFormat_Packed;
 
-}  // namespace
-
-AIFFAudioFormat::AIFFAudioFormat(OSType fileType)
-    : AudioFileFormat(fileType, {"AIFF", kAIFFExtensions, kAIFFTypeIdentifiers, kMIMETypes, kAIFFCodes}) {}
-
-AIFCAudioFormat::AIFCAudioFormat(OSType fileType)
-    : AIFFAudioFormat(fileType, {"AIFC", kAIFCExtensions, kAIFCTypeIdentifiers, kMIMETypes, kAIFCCodes}) {}
-
-AudioFileFormat::Match AIFFAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
+AudioFileFormat::Match MatchFile(OSType fileType, ByteSpan data) {
   constexpr size_t kFormTypeOffset = 8;
   const bool isThis = data.size() >= kFormTypeOffset + sizeof(OSType) && LoadBig<OSType>(data.data()) == kContainer &&
-                      LoadBig<OSType>(&data[kFormTypeOffset]) == FileType();
-  return isThis ? Match::kYes : Match::kNo;
+                      LoadBig<OSType>(&data[kFormTypeOffset]) == fileType;
+  return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
 }
 
-std::vector<UInt32> AIFFAudioFormat::GetAvailableFormatIDs() const { return {FourCC("lpcm")}; }
-
-std::vector<UInt32> AIFCAudioFormat::GetAvailableFormatIDs() const {
-  std::vector<UInt32> formatIDs = AIFFAudioFormat::GetAvailableFormatIDs();
-  formatIDs.insert(formatIDs.end(), std::begin(kCompressedFormats), std::end(kCompressedFormats));
+std::vector<UInt32> ListFormatIDs(OSType fileType) {
+  std::vector<UInt32> formatIDs = {kFormatID_LinearPCM};
+  if (fileType == kFileType_AIFC) {
+    formatIDs.insert(formatIDs.end(), std::begin(kCompressedFormats), std::end(kCompressedFormats));
+  }
   return formatIDs;
 }
 
-std::vector<AudioStreamBasicDescription> AIFFAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
-  if (formatID != kFormatID_LinearPCM) return {};
-  return {LinearPCMToList(kBigInteger, 8), LinearPCMToList(kBigInteger, 16), LinearPCMToList(kBigInteger, 24),
-          LinearPCMToList(kBigInteger, 32)};
-}
-
-std::vector<AudioStreamBasicDescription> AIFCAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
-  std::vector<AudioStreamBasicDescription> descriptions = AIFFAudioFormat::GetAvailableStreamDescriptions(formatID);
+std::vector<AudioStreamBasicDescription> ListDescriptions(OSType fileType, UInt32 formatID) {
   switch (formatID) {
-    case FourCC("lpcm"):
-      descriptions.push_back(LinearPCMToList(kBigFloat, 32));
-      descriptions.push_back(LinearPCMToList(kBigFloat, 64));
+    case kFormatID_LinearPCM: {
+      std::vector<AudioStreamBasicDescription> descriptions;
+      for (const UInt32 bits : {8, 16, 24, 32}) descriptions.push_back(LinearPCMToList(kBigInteger, bits));
+      if (fileType != kFileType_AIFC) return descriptions;
+      for (const UInt32 bits : {32, 64}) descriptions.push_back(LinearPCMToList(kBigFloat, bits));
       descriptions.push_back(LinearPCMToList(kBigUnsigned, 8));
+      return descriptions;
+    }
+    case kFormatID_MuLaw:
+    case kFormatID_ALaw:
+    case kFormatID_IMA4:
+      if (fileType == kFileType_AIFC) return {CompressedFormatToList(formatID)};
       break;
-    case FourCC("ulaw"):
-    case FourCC("alaw"):
-    case FourCC("ima4"):
-      return {CompressedFormatToList(formatID)};
-    default:
-      if (std::ranges::find(kCompressedFormats, formatID) != std::end(kCompressedFormats)) {
-        return {AudioStreamBasicDescription{0, formatID, 0, 0, 0, 0, 0, 0, 0}};
-      }
   }
-  return descriptions;
+  return FormatToList(ListFormatIDs(fileType), formatID);
 }
 
-std::unique_ptr<AudioFileObject> AIFFAudioFormat::New() const { return std::make_unique<AIFFAudioFile>(FileType()); }
+constexpr AudioFileFormat MakeFormat(OSType fileType, const AudioFileTypeNames& names) {
+  return {.fileType = fileType,
+          .names = names,
+          .match = MatchFile,
+          .formatIDs = ListFormatIDs,
+          .descriptions = ListDescriptions,
+          .open = NewFile<AIFFAudioFile>,
+          .create = NewFile<AIFFAudioFile>,
+          .stream = NewStream<AIFFAudioStream>};
+}
+
+}  // namespace
+
+extern const AudioFileFormat kAIFFFormat =
+    MakeFormat(kFileType_AIFF, {"AIFF", kAIFFExtensions, kAIFFTypeIdentifiers, kMIMETypes, kAIFFCodes});
+/// The same files with more data formats.
+extern const AudioFileFormat kAIFCFormat =
+    MakeFormat(kFileType_AIFC, {"AIFC", kAIFCExtensions, kAIFCTypeIdentifiers, kMIMETypes, kAIFCCodes});

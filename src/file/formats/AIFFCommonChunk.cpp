@@ -6,7 +6,7 @@
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioFile.h"
 #include "Sonorix/AudioFormat.h"
-#include "file/formats/DataFormats.h"
+#include "file/DataFormats.h"
 #include "platform/runtime/QLRef.h"
 #include "utility/ByteWriter.h"
 #include "utility/IeeeExtended.h"
@@ -60,7 +60,7 @@ OSType CompressionTypeOf(const AudioStreamBasicDescription& description) {
   const auto* found = std::ranges::find_if(kWritten, [&](const LinearType& type) {
     return (flags & type.flags) == type.flags && description.bitsPerChannel == type.bits;
   });
-  return found != std::end(kWritten) ? found->compressionType : FourCC("lpcm");
+  return found != std::end(kWritten) ? found->compressionType : UInt32{kFormatID_LinearPCM};
 }
 
 std::string GetCompressionName(AudioStreamBasicDescription description) {

@@ -1,15 +1,13 @@
-#include "file/formats/AMRAudioFile.h"
-
 #include <algorithm>
 
 #include "Sonorix/AudioFormat.h"
 #include "bitstreams/AMRFrames.h"
+#include "file/AudioFileFormat.h"
 #include "file/formats/FrameFile.h"
+#include "file/stream/AudioFileStreamObject.h"
 #include "platform/Saturate.h"
 
 namespace {
-
-constexpr UInt32 kFormatID = FourCC("samr");
 
 /// A packet is a number of speech frames. At the end of the file it may have fewer.
 class AMRAudioFile : public FrameFile {
@@ -46,14 +44,15 @@ UInt32 CountSpeechFrames(ByteSpan packet) {
 }
 
 bool AMRAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) {
-  return format.formatID == kFormatID && (format.framesPerPacket == 0 || format.framesPerPacket >= kAMRFrameSamples);
+  return format.formatID == kFormatID_AMR &&
+         (format.framesPerPacket == 0 || format.framesPerPacket >= kAMRFrameSamples);
 }
 
 void AMRAudioFile::OpenFromDataSource() {
   if (CanWrite()) Throw(kFileError_Permissions);
   UInt8 cookie[kAMRMagicCookieSize];
   InitAMRMagicCookie(cookie);
-  AudioStreamBasicDescription format{.sampleRate = 8000, .formatID = kFormatID, .channelsPerFrame = 1};
+  AudioStreamBasicDescription format{.sampleRate = 8000, .formatID = kFormatID_AMR, .channelsPerFrame = 1};
   UInt32 size = sizeof format;
   AudioFormatGetProperty(kFormatProperty_FormatInfo, sizeof cookie, cookie, &size, &format);
   if (format.framesPerPacket == 0) format.framesPerPacket = kAMRFramesPerPacket * kAMRFrameSamples;
@@ -131,18 +130,105 @@ void AMRAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
   FrameFile::WritePackets(useCache, bytes, descriptions, start, ioPackets, buffer);
 }
 
+/// Speech in AMR frames, which differ in size. A packet may hold several.
+class AMRAudioStream final : public AudioFileStreamObject {
+ public:
+  using AudioFileStreamObject::AudioFileStreamObject;
+
+  void Flush() override;
+
+ private:
+  bool ParseHeader() override;
+  bool GeneratePackets() override;
+  bool HandleDiscontinuity() override { return true; }
+
+  struct Frames {
+    UInt32 count;
+    UInt32 bytes;
+  };
+  Frames Measure(ByteSpan bytes) const;
+
+  UInt32 mFramesPerPacket = 1;
+};
+
+bool AMRAudioStream::ParseHeader() {
+  const UInt8* magic = Input().Peek(kAMRMagic.size());
+  if (!magic) return false;
+  Announce(kFileProperty_FileType);
+  if (!std::equal(kAMRMagic.begin(), kAMRMagic.end(), magic)) Throw(kFileStreamError_InvalidFile);
+  Input().Skip(kAMRMagic.size());
+
+  mMagicCookie.resize(kAMRMagicCookieSize);
+  InitAMRMagicCookie(mMagicCookie.data());
+  mDataFormat = {.sampleRate = 8000, .formatID = kFormatID_AMR, .channelsPerFrame = 1};
+  UInt32 size = sizeof mDataFormat;
+  AudioFormatGetProperty(kFormatProperty_FormatInfo, static_cast<UInt32>(mMagicCookie.size()), mMagicCookie.data(),
+                         &size, &mDataFormat);
+  mFramesPerPacket = std::clamp<UInt32>(mDataFormat.framesPerPacket / kAMRFrameSamples, 1, kAMRFramesPerPacket);
+  mDataOffset = Input().Position();
+  Announce(kFileProperty_DataFormat);
+  Announce(kFileProperty_DataOffset);
+  Announce(kFileProperty_MagicCookie);
+  Announce(kFileStreamProperty_ReadyToProducePackets);
+  return true;
+}
+
+/// The whole frames at the start of the bytes, up to a packet.
+AMRAudioStream::Frames AMRAudioStream::Measure(ByteSpan bytes) const {
+  Frames frames = {};
+  while (frames.count < mFramesPerPacket && frames.bytes < bytes.size()) {
+    const UInt32 size = AMRFrameSize(bytes[frames.bytes]);
+    if (size == 0) Throw(kFileStreamError_InvalidFile);
+    if (size > bytes.size() - frames.bytes) break;
+    frames.bytes += size;
+    ++frames.count;
+  }
+  return frames;
+}
+
+bool AMRAudioStream::GeneratePackets() {
+  std::vector<AudioStreamPacketDescription> packets;
+  while (true) {
+    // One packet in one piece, then all that follow it there.
+    for (UInt32 size = 1; Measure(Input().Available()).count < mFramesPerPacket; ++size) {
+      if (!Input().Peek(size)) return false;
+    }
+    const ByteSpan bytes = Input().Available();
+    packets.clear();
+    UInt32 end = 0;
+    for (Frames frames; (frames = Measure(bytes.subspan(end))).count == mFramesPerPacket; end += frames.bytes) {
+      packets.push_back({end, 0, frames.bytes});
+    }
+    DeliverPackets(end, static_cast<UInt32>(packets.size()), packets.data());
+  }
+}
+
+void AMRAudioStream::Flush() {
+  if (HasEnded()) return;
+  const Frames frames = Measure(Input().Available());
+  AudioStreamPacketDescription packet = {0, 0, frames.bytes};
+  if (frames.count != 0) DeliverPackets(frames.bytes, 1, &packet);
+}
+
+AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
+  const bool hasMagic = data.size() >= kAMRMagic.size() && std::equal(kAMRMagic.begin(), kAMRMagic.end(), data.begin());
+  return hasMagic ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
+}
+
 constexpr const char* kExtensions[] = {"amr"};
 constexpr const char* kTypeIdentifiers[] = {"public.amr-audio"};
-constexpr UInt32 kKTCCodes[] = {kFormatID};
+constexpr UInt32 kKTCCodes[] = {kFormatID_AMR};
 
 }  // namespace
 
-AMRAudioFormat::AMRAudioFormat(OSType fileType)
-    : AudioFileFormat(fileType, {"AMR", kExtensions, kTypeIdentifiers, {}, kKTCCodes}) {}
-
-AudioFileFormat::Match AMRAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
-  const bool hasMagic = data.size() >= kAMRMagic.size() && std::equal(kAMRMagic.begin(), kAMRMagic.end(), data.begin());
-  return hasMagic ? Match::kYes : Match::kNo;
-}
-
-std::unique_ptr<AudioFileObject> AMRAudioFormat::New() const { return std::make_unique<AMRAudioFile>(FileType()); }
+/// Files are written new but not changed.
+extern const AudioFileFormat kAMRFormat{
+    .fileType = kFileType_AMR,
+    .names = {"AMR", kExtensions, kTypeIdentifiers, {}, kKTCCodes},
+    .match = MatchFile,
+    .formatIDs = [](OSType) { return std::vector<UInt32>{kFormatID_AMR}; },
+    .descriptions = nullptr,
+    .open = NewFile<AMRAudioFile>,
+    .create = NewFile<AMRAudioFile>,
+    .stream = NewStream<AMRAudioStream>,
+};

@@ -4,7 +4,7 @@
 #include <array>
 #include <set>
 
-#include "file/formats/ChannelLayoutBytes.h"
+#include "file/ChannelLayoutBytes.h"
 #include "format/FormatInformation.h"
 #include "id3/ID3TagBase.h"
 #include "utility/HvAudioChannelLayout.h"
@@ -123,7 +123,9 @@ std::optional<ChunkInfo> ChunkyAudioFile::ReadChunkHeader(SInt64 position) {
 }
 
 bool ChunkyAudioFile::ClaimUnfinishedSoundData(ChunkInfo& sound, SInt64 fileSize) const {
-  const bool isNew = sound.size == mKind.soundDataHeaderSize && sound.End() == mChunks.front().End();
+  const ChunkInfo& container = mChunks.front();
+  const bool isNew =
+      sound.size == mKind.soundDataHeaderSize && (container.DataSize() == 0 || sound.End() == container.End());
   if (!isNew || fileSize <= sound.End()) return false;
   sound.size = static_cast<UInt64>(fileSize - sound.offset);
   return true;
@@ -256,6 +258,7 @@ void ChunkyAudioFile::GetWholeChunk(OSType id, UInt32& ioSize, void* outData) {
 }
 
 AudioFileValueInfo ChunkyAudioFile::GetLayoutChunkSize(OSType id) {
+  if (CanWrite() && !GetChunkByID(id)) return {0, true};
   const UInt32 size = GetUserDataSize(id, 0);
   if (size < AudioChannelLayoutSize(0)) Throw(kFileError_InvalidChunk);
   return {size, true};

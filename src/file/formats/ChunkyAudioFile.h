@@ -63,6 +63,8 @@ class ChunkyAudioFile : public AudioFileObject {
   Container ReadContainer();
   /// None where the file ends.
   std::optional<ChunkInfo> ReadChunkHeader(SInt64 position);
+  /// Whether the file has all of a chunk, also when it does not tell its size.
+  bool IsThere(const ChunkInfo& chunk) { return mDataSource->Reaches(chunk.offset + static_cast<SInt64>(chunk.size)); }
   /// When a recorder was interrupted before it ever wrote the sizes of a new file, the rest of the file is audio data.
   /// Says whether that is so, and gives it to the chunk.
   bool ClaimUnfinishedSoundData(ChunkInfo& sound, SInt64 fileSize) const;

@@ -1,19 +1,17 @@
 #include "file/formats/HVFAudioFile.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cmath>
 
 #include "Sonorix/AudioFormat.h"
-#include "file/formats/DataFormats.h"
+#include "file/AudioFileFormat.h"
+#include "file/DataFormats.h"
+#include "file/formats/SourceBitDepth.h"
+#include "file/stream/ChunkStream.h"
 #include "platform/Saturate.h"
 
 namespace {
 
-constexpr OSType kDescription = FourCC("desc");
-constexpr OSType kSoundData = FourCC("data");
-constexpr OSType kFiller = FourCC("free");
 /// The chunk header and the edit count.
 constexpr UInt32 kSoundDataHeaderSize = ChunkInfo::kWideHeaderSize + sizeof(UInt32);
 /// Of audio that is moved to let it grow, without being asked to.
@@ -27,10 +25,10 @@ constexpr Float64 kLargestReserve = 16 << 20;
 
 HVFAudioFile::HVFAudioFile(OSType fileType)
     : ChunkyAudioFile(fileType, {.containerID = 0,
-                                 .soundDataID = kSoundData,
+                                 .soundDataID = kHVFChunk_SoundData,
                                  .soundDataHeaderSize = kSoundDataHeaderSize,
                                  .isBigEndian = true,
-                                 .fillerID = kFiller,
+                                 .fillerID = kHVFChunk_Filler,
                                  .chunkHeaderSize = ChunkInfo::kWideHeaderSize,
                                  .optimizesAtOnce = false}) {}
 
@@ -67,21 +65,21 @@ void HVFAudioFile::OpenFromDataSource() {
   mIsOptimized = false;
   for (SInt64 position = HVFFileHeader::kSize; position < fileSize;) {
     const std::optional<ChunkInfo> chunk = ReadChunkHeader(position);
-    if (!chunk) break;
+    if (!chunk || chunk->id == 0) break;
     const auto dataSize = static_cast<SInt64>(chunk->DataSize());
     const bool reachesPastEnd = dataSize < 0 || dataSize > fileSize - chunk->DataOffset();
-    const bool isSoundData = chunk->id == kSoundData && !GetChunkByID(kSoundData);
+    const bool isSoundData = chunk->id == kHVFChunk_SoundData && !GetChunkByID(kHVFChunk_SoundData);
     mIsOptimized = isSoundData && dataSize >= 0;
     if (isSoundData) {
       OpenSoundData(*chunk, fileSize);
-    } else if (chunk->id == kDescription) {
+    } else if (chunk->id == kHVFChunk_Description) {
       const std::vector<UInt8> body = mDataSource->ReadBlock(chunk->DataOffset(), HVFAudioDescription::kSize);
       if (body.size() < HVFAudioDescription::kSize) break;
       ByteReader reader(body);
       SetDataFormat(HVFAudioDescription::Read(reader));
       hasFormat = true;
     }
-    if (reachesPastEnd) break;
+    if (reachesPastEnd || (!isSoundData && !IsThere(*chunk))) break;
     if (!isSoundData) mChunks.push_back(*chunk);
     position = chunk->End();
   }
@@ -120,7 +118,7 @@ void HVFAudioFile::InitializeDataSource(const AudioStreamBasicDescription& forma
   ByteWriter description;
   HVFAudioDescription::Write(description, format);
   mAlignedDataOffset = CalcSoundDataAlign(ChunkInfo::kWideHeaderSize + description.Size());
-  const NewChunk chunks[] = {{kDescription, description.Span()}};
+  const NewChunk chunks[] = {{kHVFChunk_Description, description.Span()}};
   WriteNewFile(header.Span(), chunks);
 
   ByteWriter openSize;
@@ -130,7 +128,7 @@ void HVFAudioFile::InitializeDataSource(const AudioStreamBasicDescription& forma
 }
 
 void HVFAudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
-  if (!GetChunkByID(kDescription)) Throw(kFileError_InvalidFile);
+  if (!GetChunkByID(kHVFChunk_Description)) Throw(kFileError_InvalidFile);
   CheckDataFormat(format);
   WriteDescription(format);
   SetDataFormat(format);
@@ -139,11 +137,11 @@ void HVFAudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
 void HVFAudioFile::WriteDescription(const AudioStreamBasicDescription& format) {
   ByteWriter description;
   HVFAudioDescription::Write(description, format);
-  if (GetChunkByID(kDescription)) AddUniqueChunk(kDescription, description.Span());
+  if (GetChunkByID(kHVFChunk_Description)) AddUniqueChunk(kHVFChunk_Description, description.Span());
 }
 
 void HVFAudioFile::UpdateSize() {
-  const ChunkInfo* soundData = GetChunkByID(kSoundData);
+  const ChunkInfo* soundData = GetChunkByID(kHVFChunk_SoundData);
   if (!soundData) return;
   // A packet table must never list more than there is, even if nothing is written after this.
   const bool becomesShorter = mDataOffset + GetNumBytes() < soundData->End();
@@ -160,8 +158,8 @@ void HVFAudioFile::UpdateSize() {
 void HVFAudioFile::Optimize() {
   SInt64 sizeOfChunks = 0;
   for (const ChunkInfo& chunk : mChunks) {
-    if (chunk.id == kSoundData) break;
-    if (chunk.id != kFiller) sizeOfChunks += static_cast<SInt64>(chunk.size);
+    if (chunk.id == kHVFChunk_SoundData) break;
+    if (chunk.id != kHVFChunk_Filler) sizeOfChunks += static_cast<SInt64>(chunk.size);
   }
   mAlignedDataOffset = CalcSoundDataAlign(sizeOfChunks);
   ChunkyAudioFile::Optimize();
@@ -228,47 +226,170 @@ void HVFAudioFile::SetReserveDuration(Float64 seconds) {
 
 namespace {
 
-constexpr const char* kExtensions[] = {"hvf"};
-constexpr const char* kTypeIdentifiers[] = {"quorvel.halvane-format"};
-constexpr const char* kMIMETypes[] = {"audio/x-hvf"};
+/// The same as a stream.
+class HVFAudioStream final : public ChunkStream {
+ public:
+  HVFAudioStream(AudioFileStreamWrapper& stream, OSType fileType)
+      : ChunkStream(stream, fileType, {8, 12, false, kHVFChunk_SoundData, 4}) {}
+
+ private:
+  void ReadFileHeader(ByteReader& header) override;
+  Chunk ReadChunkHeader(ByteReader& header) override;
+  bool WantsChunk(UInt32 type) const override;
+  void ReadChunk(UInt32 type, ByteSpan data) override;
+  void BeginAudio(const Chunk& chunk, ByteReader& header) override;
+  bool HandleDiscontinuity() override;
+
+  void ReadDescription(ByteReader& reader);
+  void ReadFormatList(ByteReader& reader);
+  void ReadPacketTable(ByteReader& reader);
+  void ReadSourceBitDepth(ByteSpan data);
+};
+
+void HVFAudioStream::ReadFileHeader(ByteReader& header) {
+  if (header.Be32() != HVFFileHeader::kFileType || header.Be16() != HVFFileHeader::kVersion) {
+    Throw(kFileStreamError_InvalidFile);
+  }
+}
+
+ChunkStream::Chunk HVFAudioStream::ReadChunkHeader(ByteReader& header) {
+  const UInt32 type = header.Be32();
+  return {type, header.Big<SInt64>()};
+}
+
+bool HVFAudioStream::WantsChunk(UInt32 type) const {
+  constexpr UInt32 kWanted[] = {kHVFChunk_Description, kHVFChunk_MagicCookie, kHVFChunk_ChannelLayout,
+                                kHVFChunk_FormatList, kHVFChunk_PacketTable};
+  return std::ranges::find(kWanted, type) != std::end(kWanted) ||
+         (type == kHVFChunk_Info && Stream().IsCachedUserProperty(kFileProperty_SourceBitDepth));
+}
+
+void HVFAudioStream::ReadChunk(UInt32 type, ByteSpan data) {
+  ByteReader reader(data, kFileError_InvalidChunk);
+  switch (type) {
+    case kHVFChunk_Description:
+      return ReadDescription(reader);
+    case kHVFChunk_MagicCookie:
+      mMagicCookie.assign(data.begin(), data.end());
+      return Announce(kFileProperty_MagicCookie);
+    case kHVFChunk_ChannelLayout:
+      return TakeChannelLayout(data);
+    case kHVFChunk_FormatList:
+      return ReadFormatList(reader);
+    case kHVFChunk_PacketTable:
+      return ReadPacketTable(reader);
+    case kHVFChunk_Info:
+      return ReadSourceBitDepth(data);
+  }
+}
+
+void HVFAudioStream::ReadDescription(ByteReader& reader) {
+  mDataFormat = HVFAudioDescription::Read(reader);
+  mMaximumPacketSize = mDataFormat.bytesPerPacket;
+  Announce(kFileProperty_DataFormat);
+}
+
+void HVFAudioStream::ReadFormatList(ByteReader& reader) {
+  mFormatList.clear();
+  while (reader.Remaining() >= HVFAudioFormatListItem::kSize) mFormatList.push_back(HVFtoAF_FormatListItem(reader));
+  Announce(kFileProperty_FormatList);
+}
+
+void HVFAudioStream::ReadPacketTable(ByteReader& reader) {
+  const HVFPacketTableHeader header = HVFPacketTableHeader::Read(reader);
+  mPacketTableInfo = header.info;
+  // The entries cannot be read before the format is known.
+  if (WasAnnounced(kFileProperty_DataFormat) && (mDataFormat.bytesPerPacket == 0 || mDataFormat.framesPerPacket == 0)) {
+    ByteReader entries(reader.Rest(), kFileStreamError_InvalidPacket);
+    mPacketTable.emplace(mDataFormat.framesPerPacket);
+    AudioStreamPacketDescription packet = {};
+    for (SInt64 i = 0; i < header.numberPackets && !entries.AtEnd(); ++i) {
+      packet.dataByteSize = ReadHVFPacketNumber(entries);
+      if (mDataFormat.framesPerPacket == 0) packet.variableFramesInPacket = ReadHVFPacketNumber(entries);
+      AppendPacket(packet);
+      packet.startOffset += packet.dataByteSize;
+    }
+    mNumPackets = mPacketTable->size();
+  }
+  Announce(kFileProperty_PacketTableInfo);
+  Announce(kFileProperty_MaximumPacketSize);
+}
+
+void HVFAudioStream::ReadSourceBitDepth(ByteSpan data) {
+  HvQLDictionary dictionary;
+  parseInfoStringsChunk(data, dictionary);
+  QLStringRef text = nullptr;
+  char buffer[16];
+  if (!dictionary.GetString("source bit depth", text) ||
+      !QLStringGetCString(text, buffer, sizeof buffer, kQLEncoding_ASCII)) {
+    return;
+  }
+  mSourceBitDepth = SourceBitDepthFromText(buffer);
+  if (mSourceBitDepth != 0) Announce(kFileProperty_SourceBitDepth);
+}
+
+void HVFAudioStream::BeginAudio(const Chunk& chunk, ByteReader& header) {
+  if (!WasAnnounced(kFileProperty_DataFormat)) Throw(kFileStreamError_InvalidFile);
+  if (chunk.size > static_cast<SInt64>(header.Size())) {
+    mNumBytes = chunk.size - static_cast<SInt64>(header.Size());
+    if (mDataFormat.bytesPerPacket != 0) mNumPackets = mNumBytes / mDataFormat.bytesPerPacket;
+    Announce(kFileProperty_NumberBytes);
+  }
+  mDataOffset = Input().Position();
+  Announce(kFileProperty_DataOffset);
+  if (mDataFormat.bytesPerPacket == 0 && !mPacketTable) Throw(kFileStreamError_NotOptimized);
+  Announce(kFileStreamProperty_ReadyToProducePackets);
+}
+
+/// Goes on with the next whole packet: the bytes of one that was cut are lost.
+bool HVFAudioStream::HandleDiscontinuity() {
+  const auto startsBefore = [&](const std::optional<PacketInfo>& packet) {
+    return packet && mDataOffset + packet->offset < Input().BufferStart();
+  };
+  if (mDataOffset >= 0) {
+    while (startsBefore(GetPacketInfo(mCurrentPacket))) ++mCurrentPacket;
+  }
+  return true;
+}
 
 struct LinearFormats {
   UInt32 flags;
   std::initializer_list<UInt32> bits;
 };
 
-}  // namespace
-
-HVFAudioFormat::HVFAudioFormat(OSType fileType)
-    : AudioFileFormat(fileType, {"HVF", kExtensions, kTypeIdentifiers, kMIMETypes}) {}
-
-bool HVFAudioFormat::ExtensionIsThisFormat(std::string_view extension) const {
-  return AudioFileFormat::ExtensionIsThisFormat(extension) ||
-         (extension.size() == 4 && strncasecmp(extension.data(), "hvff", 4) == 0);
+AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
+  const bool isThis = data.size() >= sizeof(UInt32) && LoadBig<UInt32>(data.data()) == HVFFileHeader::kFileType;
+  return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
 }
 
-AudioFileFormat::Match HVFAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
-  return data.size() >= 4 && LoadBig<UInt32>(data.data()) == HVFFileHeader::kFileType ? Match::kYes : Match::kNo;
-}
-
-std::vector<UInt32> HVFAudioFormat::GetAvailableFormatIDs() const { return GetAllFormatIDs(); }
-
-std::vector<AudioStreamBasicDescription> HVFAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
+std::vector<AudioStreamBasicDescription> ListDescriptions(OSType, UInt32 formatID) {
   constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
   constexpr UInt32 kFloat = kStreamFormat_Float | kStreamFormat_Packed;
+  if (formatID != kFormatID_LinearPCM) return FormatToList(GetAllFormatIDs(), formatID);
   std::vector<AudioStreamBasicDescription> descriptions;
-  if (formatID == kFormatID_LinearPCM) {
-    for (const LinearFormats& formats : {LinearFormats{kInteger | kStreamFormat_BigEndian, {8, 16, 24, 32}},
-                                         {kFloat | kStreamFormat_BigEndian, {32, 64}},
-                                         {kInteger, {16, 24, 32}},
-                                         {kFloat, {32, 64}}}) {
-      for (const UInt32 bits : formats.bits) descriptions.push_back(LinearPCMToList(formats.flags, bits));
-    }
-  } else if (const std::vector<UInt32> formatIDs = GetAvailableFormatIDs();
-             std::ranges::find(formatIDs, formatID) != formatIDs.end()) {
-    descriptions.push_back({0, formatID, 0, 0, 0, 0, 0, 0, 0});
+  for (const LinearFormats& formats : {LinearFormats{kInteger | kStreamFormat_BigEndian, {8, 16, 24, 32}},
+                                       {kFloat | kStreamFormat_BigEndian, {32, 64}},
+                                       {kInteger, {16, 24, 32}},
+                                       {kFloat, {32, 64}}}) {
+    for (const UInt32 bits : formats.bits) descriptions.push_back(LinearPCMToList(formats.flags, bits));
   }
   return descriptions;
 }
 
-std::unique_ptr<AudioFileObject> HVFAudioFormat::New() const { return std::make_unique<HVFAudioFile>(FileType()); }
+constexpr const char* kExtensions[] = {"hvf"};
+constexpr const char* kForeignExtensions[] = {"hvff"};
+constexpr const char* kTypeIdentifiers[] = {"quorvel.halvane-format"};
+constexpr const char* kMIMETypes[] = {"audio/x-hvf"};
+
+}  // namespace
+
+extern const AudioFileFormat kHVFFormat{
+    .fileType = kFileType_HVF,
+    .names = {"HVF", kExtensions, kTypeIdentifiers, kMIMETypes, {}, kForeignExtensions},
+    .match = MatchFile,
+    .formatIDs = [](OSType) { return GetAllFormatIDs(); },
+    .descriptions = ListDescriptions,
+    .open = NewFile<HVFAudioFile>,
+    .create = NewFile<HVFAudioFile>,
+    .stream = NewStream<HVFAudioStream>,
+};

@@ -1,19 +1,7 @@
 #pragma once
 
-#include "file/AudioFileFormat.h"
 #include "file/formats/ChunkyAudioFile.h"
 #include "file/formats/HVFChunks.h"
-
-class HVFAudioFormat : public AudioFileFormat {
- public:
-  explicit HVFAudioFormat(OSType fileType);
-
-  bool ExtensionIsThisFormat(std::string_view extension) const override;
-  Match FileDataIsThisFormat(ByteSpan data) const override;
-  std::vector<UInt32> GetAvailableFormatIDs() const override;
-  std::vector<AudioStreamBasicDescription> GetAvailableStreamDescriptions(UInt32 formatID) const override;
-  std::unique_ptr<AudioFileObject> New() const override;
-};
 
 /// The system's own file: holds any data format, with 64-bit sizes. The audio chunk of a file that is being recorded
 /// says that it reaches to the end of the file.

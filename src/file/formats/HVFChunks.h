@@ -9,6 +9,20 @@
 
 // What the parts of HVF files look like. Readers of lists take no more than there is, whatever the counts say.
 
+enum HVFChunkID : OSType {
+  kHVFChunk_Description = FourCC("desc"),
+  kHVFChunk_SoundData = FourCC("data"),
+  kHVFChunk_Filler = FourCC("free"),
+  kHVFChunk_MagicCookie = FourCC("kuki"),
+  kHVFChunk_ChannelLayout = FourCC("chan"),
+  kHVFChunk_FormatList = FourCC("ldsc"),
+  kHVFChunk_PacketTable = FourCC("pakt"),
+  kHVFChunk_Markers = FourCC("mark"),
+  kHVFChunk_Regions = FourCC("regn"),
+  kHVFChunk_Strings = FourCC("strg"),
+  kHVFChunk_Info = FourCC("info"),
+};
+
 struct HVFFileHeader {
   static constexpr UInt32 kSize = 8;
   static constexpr UInt32 kFileType = FourCC("hvff");

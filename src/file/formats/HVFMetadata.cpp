@@ -9,14 +9,6 @@
 
 namespace {
 
-constexpr OSType kMagicCookie = FourCC("kuki");
-constexpr OSType kChannelLayout = FourCC("chan");
-constexpr OSType kMarkers = FourCC("mark");
-constexpr OSType kRegions = FourCC("regn");
-constexpr OSType kStrings = FourCC("strg");
-constexpr OSType kInfo = FourCC("info");
-constexpr OSType kFormatList = FourCC("ldsc");
-
 void CopyNames(std::span<const AudioFileMarker> markers, HVFStringsWrapper& names) {
   for (const AudioFileMarker& marker : markers) {
     if (marker.name) names.Put(marker.markerID, marker.name);
@@ -57,13 +49,15 @@ void ForEachRegion(UInt32 size, const void* list, Body&& body) {
 }  // namespace
 
 AudioFileValueInfo HVFAudioFile::GetMagicCookieDataSize() {
-  return {GetChunkByID(kMagicCookie) ? GetUserDataSize(kMagicCookie, 0) : 0, true};
+  return {GetChunkByID(kHVFChunk_MagicCookie) ? GetUserDataSize(kHVFChunk_MagicCookie, 0) : 0, true};
 }
 
-void HVFAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) { GetWholeChunk(kMagicCookie, ioSize, outData); }
+void HVFAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
+  GetWholeChunk(kHVFChunk_MagicCookie, ioSize, outData);
+}
 
 void HVFAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
-  AddUniqueChunk(kMagicCookie, {static_cast<const UInt8*>(data), size});
+  AddUniqueChunk(kHVFChunk_MagicCookie, {static_cast<const UInt8*>(data), size});
 
   AudioStreamBasicDescription format = mDataFormat;
   // Nobody may know the format: then the file just keeps the cookie.
@@ -88,23 +82,25 @@ void HVFAudioFile::SetMagicCookieData(UInt32 size, const void* data) {
   mLayerFormat = layers.back().format;
 }
 
-AudioFileValueInfo HVFAudioFile::GetChannelLayoutSize() { return GetLayoutChunkSize(kChannelLayout); }
+AudioFileValueInfo HVFAudioFile::GetChannelLayoutSize() { return GetLayoutChunkSize(kHVFChunk_ChannelLayout); }
 
 void HVFAudioFile::GetChannelLayout(UInt32& ioSize, void* outLayout) {
-  GetLayoutChunk(kChannelLayout, ioSize, outLayout);
+  GetLayoutChunk(kHVFChunk_ChannelLayout, ioSize, outLayout);
 }
 
-void HVFAudioFile::SetChannelLayout(UInt32 size, const void* layout) { SetLayoutChunk(kChannelLayout, size, layout); }
+void HVFAudioFile::SetChannelLayout(UInt32 size, const void* layout) {
+  SetLayoutChunk(kHVFChunk_ChannelLayout, size, layout);
+}
 
 AudioFileValueInfo HVFAudioFile::GetMarkerListSize() {
-  const ChunkInfo* chunk = GetChunkByID(kMarkers);
+  const ChunkInfo* chunk = GetChunkByID(kHVFChunk_Markers);
   if (!chunk) return {0, true};
   return {MarkerListSize(HVFMarkerChunk::Read(ReadChunkData(*chunk)).markers.size()), true};
 }
 
 void HVFAudioFile::GetMarkerList(UInt32& ioSize, void* outList) {
   const UInt32 room = std::exchange(ioSize, 0);
-  const ChunkInfo* chunk = GetChunkByID(kMarkers);
+  const ChunkInfo* chunk = GetChunkByID(kHVFChunk_Markers);
   if (!chunk) return;
   const HVFMarkerChunk found = HVFMarkerChunk::Read(ReadChunkData(*chunk));
   const std::span<AudioFileMarker> markers = StartMarkerList(outList, room, found.markers.size());
@@ -124,16 +120,16 @@ void HVFAudioFile::SetMarkerList(UInt32 size, const void* list) {
   const UInt32 smpteTimeType = static_cast<const AudioFileMarkerList*>(list)->smpteTimeType;
   ByteWriter body;
   HVFMarkerChunk{smpteTimeType, {markers.begin(), markers.end()}}.Write(body);
-  AddUniqueChunk(kMarkers, body.Span());
+  AddUniqueChunk(kHVFChunk_Markers, body.Span());
 }
 
 HVFRegionChunk HVFAudioFile::GetRegions() {
-  const ChunkInfo* chunk = GetChunkByID(kRegions);
+  const ChunkInfo* chunk = GetChunkByID(kHVFChunk_Regions);
   return chunk ? HVFRegionChunk::Read(ReadChunkData(*chunk)) : HVFRegionChunk{};
 }
 
 AudioFileValueInfo HVFAudioFile::GetRegionListSize() {
-  if (!GetChunkByID(kRegions)) return {0, true};
+  if (!GetChunkByID(kHVFChunk_Regions)) return {0, true};
   UInt64 size = kRegionListHeaderSize;
   for (const HVFRegionChunk::Region& region : GetRegions().regions) size += SizeOfRegion(region.markers.size());
   if (size > UINT32_MAX) Throw(kFileError_InvalidChunk);
@@ -177,21 +173,21 @@ void HVFAudioFile::SetRegionList(UInt32 size, const void* list) {
   SetStringTable(names);
   ByteWriter body;
   chunk.Write(body);
-  AddUniqueChunk(kRegions, body.Span());
+  AddUniqueChunk(kHVFChunk_Regions, body.Span());
 }
 
 HVFStringsWrapper HVFAudioFile::GetStringTable() {
   HVFStringsWrapper strings;
-  if (const ChunkInfo* chunk = GetChunkByID(kStrings)) strings.ImportHVFStrings(ReadChunkData(*chunk));
+  if (const ChunkInfo* chunk = GetChunkByID(kHVFChunk_Strings)) strings.ImportHVFStrings(ReadChunkData(*chunk));
   return strings;
 }
 
 void HVFAudioFile::SetStringTable(const HVFStringsWrapper& strings) {
-  AddUniqueChunk(kStrings, strings.ExportHVFStrings());
+  AddUniqueChunk(kHVFChunk_Strings, strings.ExportHVFStrings());
 }
 
 void HVFAudioFile::ReadInfo(HvQLDictionary& dictionary) {
-  if (const ChunkInfo* chunk = GetChunkByID(kInfo)) parseInfoStringsChunk(ReadChunkData(*chunk), dictionary);
+  if (const ChunkInfo* chunk = GetChunkByID(kHVFChunk_Info)) parseInfoStringsChunk(ReadChunkData(*chunk), dictionary);
 }
 
 void HVFAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {
@@ -200,7 +196,7 @@ void HVFAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {
 }
 
 void HVFAudioFile::SetInfoDictionary(const HvQLDictionary& dictionary) {
-  AddUniqueChunk(kInfo, MakeHVFInfoChunk(dictionary));
+  AddUniqueChunk(kHVFChunk_Info, MakeHVFInfoChunk(dictionary));
 }
 
 std::optional<SInt32> HVFAudioFile::GetSourceBitDepth() {
@@ -221,7 +217,7 @@ void HVFAudioFile::SetSourceBitDepth(SInt32 depth) {
 }
 
 AudioFileValueInfo HVFAudioFile::GetFormatListInfo() {
-  const ChunkInfo* chunk = GetChunkByID(kFormatList);
+  const ChunkInfo* chunk = GetChunkByID(kHVFChunk_FormatList);
   if (!chunk) return ChunkyAudioFile::GetFormatListInfo();
   const UInt64 items = chunk->DataSize() / HVFAudioFormatListItem::kSize;
   if (chunk->DataSize() % HVFAudioFormatListItem::kSize != 0 || items > UINT32_MAX / sizeof(AudioFormatListItem)) {
@@ -231,7 +227,7 @@ AudioFileValueInfo HVFAudioFile::GetFormatListInfo() {
 }
 
 void HVFAudioFile::GetFormatList(UInt32& ioSize, void* outItems) {
-  const ChunkInfo* chunk = GetChunkByID(kFormatList);
+  const ChunkInfo* chunk = GetChunkByID(kHVFChunk_FormatList);
   if (!chunk) return ChunkyAudioFile::GetFormatList(ioSize, outItems);
   if (ioSize < sizeof(AudioFormatListItem)) Throw(kFileError_BadPropertySize);
   const size_t count = std::min(ioSize, GetFormatListInfo().size) / sizeof(AudioFormatListItem);
@@ -250,5 +246,5 @@ void HVFAudioFile::SetFormatList(UInt32 size, const void* items) {
     AFtoHVF_FormatListItem(
         LoadNative<AudioFormatListItem>(static_cast<const UInt8*>(items) + i * sizeof(AudioFormatListItem)), body);
   }
-  AddUniqueChunk(kFormatList, body.Span());
+  AddUniqueChunk(kHVFChunk_FormatList, body.Span());
 }

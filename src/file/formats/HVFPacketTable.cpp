@@ -6,14 +6,13 @@
 
 namespace {
 
-constexpr OSType kPacketTable = FourCC("pakt");
 /// Beyond any recording, and far from what a sum of counts can hold.
 constexpr SInt64 kMostFrames = SInt64{1} << 60;
 
 }  // namespace
 
 void HVFAudioFile::ParsePacketTableChunk() {
-  const ChunkInfo* chunk = GetChunkByID(kPacketTable);
+  const ChunkInfo* chunk = GetChunkByID(kHVFChunk_PacketTable);
   if (!chunk) return;
   const std::vector<UInt8> body = ReadChunkData(*chunk);
   if (body.size() < HVFPacketTableHeader::kSize) Throw(kFileError_InvalidChunk);
@@ -54,7 +53,7 @@ void HVFAudioFile::ParsePacketTableChunk() {
 void HVFAudioFile::UpdatePacketTableChunk() {
   const AudioFilePacketTableInfo info = GetFrameCounts();
   const bool isNeeded = HasPacketEntries() || info.primingFrames != 0 || info.remainderFrames != 0;
-  if (!isNeeded && !GetChunkByID(kPacketTable)) return;
+  if (!isNeeded && !GetChunkByID(kHVFChunk_PacketTable)) return;
   // An empty table would make audio without one look like none.
   if (mDataFormat.bytesPerPacket == 0 && !mPacketTable && GetNumBytes() > 0) return;
   WritePacketTableChunk(info);
@@ -70,8 +69,8 @@ void HVFAudioFile::WritePacketTableChunk(const AudioFilePacketTableInfo& info) {
     if (mDataFormat.framesPerPacket == 0) WriteHVFPacketNumber(body, packet.variableFramesInPacket);
   }
   // An older one may be left from a write that failed.
-  while (CountUserData(kPacketTable) > 1) RemoveUserData(kPacketTable, 1);
-  AddUniqueChunk(kPacketTable, body.Span());
+  while (CountUserData(kHVFChunk_PacketTable) > 1) RemoveUserData(kHVFChunk_PacketTable, 1);
+  AddUniqueChunk(kHVFChunk_PacketTable, body.Span());
 }
 
 SInt64 HVFAudioFile::CountFrames() const {

@@ -1,12 +1,13 @@
-#include "file/formats/MPEGAudioFile.h"
-
 #include <cmath>
 #include <string>
 
+#include "bitstreams/MPEGPacketParser.h"
+#include "file/AudioFileFormat.h"
 #include "file/ID3FileTag.h"
 #include "file/formats/FrameFile.h"
 #include "file/formats/MPEGFrameFinder.h"
 #include "file/formats/VBRHeaders.h"
+#include "file/stream/FrameStream.h"
 #include "id3/ID3TagBase.h"
 #include "platform/Saturate.h"
 #include "utility/ByteWriter.h"
@@ -273,6 +274,7 @@ void MPEGAudioFile::WriteInformationFrame(ByteSpan firstPacket) {
   const MPEGPacketParser parser(firstPacket.data(), size);
   if (!parser.IsValid()) return;
   SetKind(parser.Desc());
+  if (mKind.layer != 3) return;  // players would take it for sound
   XingHeader header = {};
   GetMetaHeader(header, firstPacket.data(), size);
   if (header.tagOffset == 0) return;
@@ -318,27 +320,105 @@ void MPEGAudioFile::UpdateSize() {
   SetFileSize(end + static_cast<SInt64>(mTrailingTag.size()));
 }
 
+struct StreamLength {
+  UInt32 packets = 0;  // 0 when unknown
+  UInt32 bytes = 0;
+};
+
+/// "Xing" and "VBRI" headers count the frame that they lie in.
+UInt32 WithoutInformationFrame(UInt32 frames) { return frames > 1 ? frames - 1 : 0; }
+
+/// What the frame tells of the stream's length; nothing when it is an ordinary frame.
+std::optional<StreamLength> ReadStreamLength(ByteSpan frame) {
+  const auto size = static_cast<UInt32>(frame.size());
+  VBRInfo info = {};
+  if (ParseVBRIPacket(frame.data(), size, &info)) return StreamLength{WithoutInformationFrame(info.frames), info.bytes};
+  XingHeader header = {};
+  if (!GetMetaHeader(header, frame.data(), size)) return std::nullopt;
+  return StreamLength{std::max(WithoutInformationFrame(header.frames), header.constantFrames), header.bytes};
+}
+
+/// MPEG audio of any layer.
+class MP3AudioStream final : public FrameStream {
+ public:
+  MP3AudioStream(AudioFileStreamWrapper& stream, OSType fileType)
+      : FrameStream(stream, fileType, {.headerSize = 4, .followers = 2, .canChangeFormat = true}) {}
+
+ private:
+  bool ReadHeader(ByteSpan bytes, Frame& frame) override;
+  /// The first frame of many streams tells their length instead of sounding.
+  bool ReadInformationFrame(const Frame& frame, ByteSpan bytes) override;
+  OSStatus GetBitRate(UInt32& outBitRate) const override;
+
+  UInt32 mBitRate = 0;  // of the whole stream, when it says so
+};
+
+bool MP3AudioStream::ReadHeader(ByteSpan bytes, Frame& frame) {
+  if (bytes[0] != 0xFF || (bytes[1] & 0xE0) != 0xE0) return false;
+  MPEGPacketDesc desc;
+  if (!ParseMPEGSyncWord(LoadBig<UInt32>(bytes.data()), desc)) return false;
+  frame = {desc.format, desc.frameSize, 0, desc.bitRate};
+  return true;
+}
+
+bool MP3AudioStream::ReadInformationFrame(const Frame& frame, ByteSpan bytes) {
+  const auto length = ReadStreamLength(bytes);
+  if (!length) return false;
+  if (length->packets > 0) mNumPackets = length->packets;
+  if (length->bytes > frame.size) {
+    mNumBytes = length->bytes - frame.size;
+    const Float64 framesPerSecond = frame.format.sampleRate / frame.format.framesPerPacket;
+    if (mNumPackets > 0) {
+      const Float64 seconds = static_cast<Float64>(mNumPackets) / framesPerSecond;
+      mBitRate = SaturateTo<UInt32>(static_cast<Float64>(mNumBytes) * 8 / seconds);
+    } else {
+      const Float64 seconds = static_cast<Float64>(mNumBytes) / (frame.bitRate / 8.0);
+      mNumPackets = SaturateTo<SInt64>(std::ceil(framesPerSecond * seconds));
+      mBitRate = frame.bitRate;
+    }
+    Announce(kFileProperty_BitRate);
+    Announce(kFileProperty_NumberBytes);
+  }
+  if (mNumPackets > 0) Announce(kFileProperty_NumberPackets);
+  return true;
+}
+
+OSStatus MP3AudioStream::GetBitRate(UInt32& outBitRate) const {
+  if (mBitRate == 0) return AudioFileStreamObject::GetBitRate(outBitRate);
+  outBitRate = mBitRate;
+  return kNoError;
+}
+
+/// Never certain that it is not, as a tag may come first.
+AudioFileFormat::Match MatchFile(OSType fileType, ByteSpan data) {
+  const MPEGPacketParser parser(data.data(), static_cast<UInt32>(data.size()));
+  const bool isThis = parser.IsValid() && parser.Desc().layer == LayerOf(fileType);
+  return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kMaybe;
+}
+
+constexpr AudioFileFormat MakeFormat(OSType fileType, const AudioFileTypeNames& names) {
+  return {.fileType = fileType,
+          .names = names,
+          .match = MatchFile,
+          .formatIDs = [](OSType type) { return std::vector{FormatOfLayer(LayerOf(type))}; },
+          .descriptions = nullptr,
+          .open = NewFile<MPEGAudioFile>,
+          .create = NewFile<MPEGAudioFile>,
+          .stream = NewStream<MP3AudioStream>};
+}
+
 constexpr const char* kExtensions[][3] = {{"mp1", "mpeg", "mpa"}, {"mp2", "mpeg", "mpa"}, {"mp3", "mpeg", "mpa"}};
 constexpr const char* kTypeIdentifiers[] = {"public.mp3"};
 constexpr const char* kLayer2MIMETypes[] = {"audio/mpeg", "audio/x-mpeg"};
 constexpr const char* kLayer3MIMETypes[] = {"audio/mp3", "audio/x-mp3", "audio/x-mpeg3", "audio/x-mpeg", "audio/mpeg"};
 constexpr UInt32 kKTCCodes[][2] = {
     {FourCC("Mp1 "), FourCC("MPG1")}, {FourCC("Mp2 "), FourCC("MPG2")}, {FourCC("Mp3 "), FourCC("MPG3")}};
-constexpr AudioFileTypeNames kNames[] = {
-    {"MPEG Layer 1", kExtensions[0], {}, {}, kKTCCodes[0]},
-    {"MPEG Layer 2", kExtensions[1], {}, kLayer2MIMETypes, kKTCCodes[1]},
-    {"MPEG Layer 3", kExtensions[2], kTypeIdentifiers, kLayer3MIMETypes, kKTCCodes[2]},
-};
 
 }  // namespace
 
-MPEGAudioFormat::MPEGAudioFormat(OSType fileType) : AudioFileFormat(fileType, kNames[LayerOf(fileType) - 1]) {}
-
-AudioFileFormat::Match MPEGAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
-  const MPEGPacketParser parser(data.data(), static_cast<UInt32>(data.size()));
-  return parser.IsValid() && parser.Desc().layer == LayerOf(FileType()) ? Match::kYes : Match::kMaybe;
-}
-
-std::vector<UInt32> MPEGAudioFormat::GetAvailableFormatIDs() const { return {FormatOfLayer(LayerOf(FileType()))}; }
-
-std::unique_ptr<AudioFileObject> MPEGAudioFormat::New() const { return std::make_unique<MPEGAudioFile>(FileType()); }
+extern const AudioFileFormat kMP1Format =
+    MakeFormat(kFileType_MP1, {"MPEG Layer 1", kExtensions[0], {}, {}, kKTCCodes[0]});
+extern const AudioFileFormat kMP2Format =
+    MakeFormat(kFileType_MP2, {"MPEG Layer 2", kExtensions[1], {}, kLayer2MIMETypes, kKTCCodes[1]});
+extern const AudioFileFormat kMP3Format =
+    MakeFormat(kFileType_MP3, {"MPEG Layer 3", kExtensions[2], kTypeIdentifiers, kLayer3MIMETypes, kKTCCodes[2]});

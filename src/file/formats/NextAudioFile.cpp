@@ -1,8 +1,9 @@
-#include "file/formats/NextAudioFile.h"
-
 #include <algorithm>
 
-#include "file/formats/DataFormats.h"
+#include "file/AudioFileFormat.h"
+#include "file/AudioFileObject.h"
+#include "file/DataFormats.h"
+#include "file/stream/AudioFileStreamObject.h"
 #include "platform/Saturate.h"
 #include "utility/ByteWriter.h"
 
@@ -19,13 +20,13 @@ struct Encoding {
   UInt32 bits;
 };
 constexpr Encoding kEncodings[] = {
-    {1, FourCC("ulaw"), kStreamFormat_BigEndian | kStreamFormat_Packed, 8},
-    {2, FourCC("lpcm"), kLinear, 8},
-    {3, FourCC("lpcm"), kLinear, 16},
-    {4, FourCC("lpcm"), kLinear, 24},
-    {5, FourCC("lpcm"), kLinear, 32},
-    {6, FourCC("lpcm"), kFloat, 32},
-    {7, FourCC("lpcm"), kFloat, 64},
+    {1, kFormatID_MuLaw, kStreamFormat_BigEndian | kStreamFormat_Packed, 8},
+    {2, kFormatID_LinearPCM, kLinear, 8},
+    {3, kFormatID_LinearPCM, kLinear, 16},
+    {4, kFormatID_LinearPCM, kLinear, 24},
+    {5, kFormatID_LinearPCM, kLinear, 32},
+    {6, kFormatID_LinearPCM, kFloat, 32},
+    {7, kFormatID_LinearPCM, kFloat, 64},
 };
 
 /// The encoding of a data format, or null.
@@ -40,6 +41,50 @@ const Encoding* FindEncoding(const AudioStreamBasicDescription& format) {
   };
   const auto* found = std::ranges::find_if(kEncodings, holds);
   return found != std::end(kEncodings) ? found : nullptr;
+}
+
+/// The header of NeXT/Sun files: ".snd" or ".au".
+struct SNDSoundStruct {
+  static constexpr UInt32 kSize = 28;
+  /// The audio data runs to the end of the file. Recorders that died may have left a 0.
+  static constexpr UInt32 kUnknownDataSize = 0xFFFFFFFF;
+
+  UInt32 dataLocation;
+  UInt32 dataSize;
+  UInt32 encoding;
+  UInt32 sampleRate;
+  UInt32 channelCount;
+
+  /// Throws when there are fewer than kSize bytes.
+  static SNDSoundStruct Read(ByteReader& reader);
+};
+
+SNDSoundStruct SNDSoundStruct::Read(ByteReader& reader) {
+  ByteReader fields = reader.Sub(kSize);
+  fields.Skip(sizeof kMagic);
+  SNDSoundStruct header{fields.Be32(), fields.Be32(), fields.Be32(), fields.Be32(), fields.Be32()};
+  // Some writers let the sign of a 16-bit rate fill the field.
+  if (header.sampleRate >> 16 == 0xFFFF) header.sampleRate &= 0xFFFF;
+  return header;
+}
+
+/// Throws 'fmt?' for an encoding that is not supported, and for more channels than there can be.
+AudioStreamBasicDescription ASBDfromSNDSoundStruct(const SNDSoundStruct& header) {
+  const auto* encoding = std::ranges::find(kEncodings, header.encoding, &Encoding::code);
+  if (encoding == std::end(kEncodings)) Throw(kFileError_UnsupportedDataFormat);
+  UInt32 frameBytes;
+  if (__builtin_mul_overflow(encoding->bits / 8, header.channelCount, &frameBytes)) {
+    Throw(kFileError_UnsupportedDataFormat);
+  }
+  return {Float64(header.sampleRate),
+          encoding->formatID,
+          encoding->flags,
+          frameBytes,
+          1,
+          frameBytes,
+          header.channelCount,
+          encoding->bits,
+          0};
 }
 
 class NextAudioFile : public AudioFileObject {
@@ -67,8 +112,8 @@ void NextAudioFile::OpenFromDataSource() {
   SetDataFormat(ASBDfromSNDSoundStruct(header));
   const SInt64 present = mDataSource->GetSize() - mDataOffset;
   // Whoever edits a file that was cut off must know where it really ends.
-  const bool reachesEnd =
-      header.dataSize == SNDSoundStruct::kUnknownDataSize || (CanWrite() && header.dataSize > present);
+  const bool reachesEnd = header.dataSize == SNDSoundStruct::kUnknownDataSize ||
+                          (header.dataSize == 0 && present > 0) || (CanWrite() && header.dataSize > present);
   if (reachesEnd && present < 0) Throw(kFileError_InvalidFile);
   const SInt64 dataSize = reachesEnd ? present : header.dataSize;
   SetNumBytes(dataSize);
@@ -80,9 +125,11 @@ void NextAudioFile::InitializeDataSource(const AudioStreamBasicDescription& form
   ByteWriter header;
   header.Be32(kMagic);
   header.Be32(SNDSoundStruct::kSize);
+  header.Be32(SNDSoundStruct::kUnknownDataSize);
   header.Zeros(SNDSoundStruct::kSize - header.Size());
   mDataSource->WriteBytes(0, header.Span());
   WriteFormat(format);
+  mNeedsSizeUpdate = true;
 }
 
 void NextAudioFile::WriteFormat(const AudioStreamBasicDescription& format) {
@@ -106,6 +153,58 @@ void NextAudioFile::UpdateSize() {
   SetFileSize(mDataOffset + GetNumBytes());
 }
 
+/// The same as a stream: a short header and packets of one size.
+class NextAudioStream final : public AudioFileStreamObject {
+ public:
+  using AudioFileStreamObject::AudioFileStreamObject;
+
+ private:
+  bool ParseHeader() override;
+};
+
+bool NextAudioStream::ParseHeader() {
+  if (mDataOffset < 0) {
+    const UInt8* bytes = Input().Peek(SNDSoundStruct::kSize);
+    if (!bytes) return false;
+    ByteReader reader(bytes, SNDSoundStruct::kSize, kFileStreamError_InvalidFile);
+    const SNDSoundStruct header = SNDSoundStruct::Read(reader);
+    if (header.channelCount == 0) Throw(kFileStreamError_InvalidFile);
+    mDataFormat = ASBDfromSNDSoundStruct(header);
+    mMaximumPacketSize = mDataFormat.bytesPerPacket;
+    mDataOffset = Input().Position() + header.dataLocation;
+    if (header.dataSize != SNDSoundStruct::kUnknownDataSize && header.dataSize != 0) {
+      mNumBytes = header.dataSize;
+      mNumPackets = mNumBytes / mDataFormat.bytesPerPacket;
+    }
+    Announce(kFileProperty_FileType);
+    Announce(kFileProperty_DataFormat);
+    Announce(kFileProperty_NumberBytes);
+    Announce(kFileProperty_DataOffset);
+    Input().Skip(header.dataLocation);
+  }
+  if (!Input().Peek(1)) return false;
+  Announce(kFileStreamProperty_ReadyToProducePackets);
+  return true;
+}
+
+AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
+  const bool isThis = data.size() >= sizeof kMagic && LoadBig<UInt32>(data.data()) == kMagic;
+  return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
+}
+
+std::vector<UInt32> ListFormatIDs(OSType) { return {kFormatID_LinearPCM, kFormatID_MuLaw}; }
+
+std::vector<AudioStreamBasicDescription> ListDescriptions(OSType, UInt32 formatID) {
+  std::vector<AudioStreamBasicDescription> descriptions;
+  for (const Encoding& encoding : kEncodings) {
+    if (encoding.formatID != formatID) continue;
+    descriptions.push_back(formatID == kFormatID_LinearPCM ? LinearPCMToList(encoding.flags, encoding.bits)
+                                                           : CompressedFormatToList(formatID));
+  }
+  if (descriptions.empty()) Throw(kFileError_UnsupportedDataFormat);
+  return descriptions;
+}
+
 constexpr const char* kExtensions[] = {"snd", "au"};
 constexpr const char* kTypeIdentifiers[] = {"public.au-audio", "public.ulaw-audio"};
 constexpr const char* kMIMETypes[] = {"audio/basic", "audio/au", "audio/snd"};
@@ -113,50 +212,13 @@ constexpr UInt32 kKTCCodes[] = {FourCC("NxTs"), FourCC("NeXT"), FourCC("NxTS")};
 
 }  // namespace
 
-SNDSoundStruct SNDSoundStruct::Read(ByteReader& reader) {
-  ByteReader fields = reader.Sub(kSize);
-  fields.Skip(sizeof kMagic);
-  SNDSoundStruct header{fields.Be32(), fields.Be32(), fields.Be32(), fields.Be32(), fields.Be32()};
-  // Some writers let the sign of a 16-bit rate fill the field.
-  if (header.sampleRate >> 16 == 0xFFFF) header.sampleRate &= 0xFFFF;
-  return header;
-}
-
-AudioStreamBasicDescription ASBDfromSNDSoundStruct(const SNDSoundStruct& header) {
-  const auto* encoding = std::ranges::find(kEncodings, header.encoding, &Encoding::code);
-  if (encoding == std::end(kEncodings)) Throw(kFileError_UnsupportedDataFormat);
-  UInt32 frameBytes;
-  if (__builtin_mul_overflow(encoding->bits / 8, header.channelCount, &frameBytes)) {
-    Throw(kFileError_UnsupportedDataFormat);
-  }
-  return {Float64(header.sampleRate),
-          encoding->formatID,
-          encoding->flags,
-          frameBytes,
-          1,
-          frameBytes,
-          header.channelCount,
-          encoding->bits,
-          0};
-}
-
-NextAudioFormat::NextAudioFormat(OSType fileType)
-    : AudioFileFormat(fileType, {"NeXT/Sun", kExtensions, kTypeIdentifiers, kMIMETypes, kKTCCodes}) {}
-
-AudioFileFormat::Match NextAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
-  return data.size() >= 4 && LoadBig<UInt32>(data.data()) == kMagic ? Match::kYes : Match::kNo;
-}
-
-std::vector<UInt32> NextAudioFormat::GetAvailableFormatIDs() const { return {FourCC("lpcm"), FourCC("ulaw")}; }
-
-std::vector<AudioStreamBasicDescription> NextAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
-  std::vector<AudioStreamBasicDescription> descriptions;
-  for (const Encoding& encoding : kEncodings) {
-    if (encoding.formatID != formatID) continue;
-    descriptions.push_back(formatID == kFormatID_LinearPCM ? LinearPCMToList(encoding.flags, encoding.bits)
-                                                           : CompressedFormatToList(formatID));
-  }
-  return descriptions;
-}
-
-std::unique_ptr<AudioFileObject> NextAudioFormat::New() const { return std::make_unique<NextAudioFile>(FileType()); }
+extern const AudioFileFormat kNextFormat{
+    .fileType = kFileType_NeXT,
+    .names = {"NeXT/Sun", kExtensions, kTypeIdentifiers, kMIMETypes, kKTCCodes},
+    .match = MatchFile,
+    .formatIDs = ListFormatIDs,
+    .descriptions = ListDescriptions,
+    .open = NewFile<NextAudioFile>,
+    .create = NewFile<NextAudioFile>,
+    .stream = NewStream<NextAudioStream>,
+};

@@ -1,17 +1,17 @@
-#include "file/formats/WAVEAudioFile.h"
-
 #include <algorithm>
 #include <bit>
 #include <map>
 #include <string>
 
 #include "bitstreams/MPEGPacketParser.h"
+#include "file/AudioFileFormatRegistry.h"
+#include "file/DataFormats.h"
 #include "file/InfoDictionary.h"
 #include "file/formats/AC3Bursts.h"
 #include "file/formats/ChunkyAudioFile.h"
-#include "file/formats/DataFormats.h"
 #include "file/formats/MarkerList.h"
 #include "file/formats/WAVEFormat.h"
+#include "file/stream/ChunkStream.h"
 #include "format/FormatInformation.h"
 #include "platform/Saturate.h"
 #include "utility/HvAudioChannelLayout.h"
@@ -138,19 +138,19 @@ bool WAVEAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& for
   const UInt32 flags = format.formatFlags;
   const bool isNewFile = !IsOpen();
   switch (format.formatID) {
-    case FourCC("lpcm"):
+    case kFormatID_LinearPCM:
       if (format.bytesPerPacket != (format.bitsPerChannel + 7) / 8 * format.channelsPerFrame) return false;
       if (!MakeWAVEFormatChunk(format, 0)) return false;
       if (format.bitsPerChannel == 8) return (flags & ~kWithoutMeaning) == kStreamFormat_Packed;
       return flags == (kStreamFormat_Float | kStreamFormat_Packed) ||
              flags == (kStreamFormat_SignedInteger | kStreamFormat_Packed) ||
              flags == (kStreamFormat_SignedInteger | kStreamFormat_HighAligned);
-    case FourCC("alaw"):
-    case FourCC("ulaw"):
+    case kFormatID_ALaw:
+    case kFormatID_MuLaw:
       return MakeWAVEFormatChunk(format, 0).has_value();
-    case FourCC(".mp1"):
-    case FourCC(".mp2"):
-    case FourCC(".mp3"):
+    case kFormatID_MP1:
+    case kFormatID_MP2:
+    case kFormatID_MP3:
     case AC3Bursts::kFormatID:
       return !isNewFile;
     default:
@@ -196,6 +196,7 @@ bool WAVEAudioFile::ParseChunks(const Container& container) {
       isWhole = false;
     }
     chunk->size = ChunkInfo::kHeaderSize + std::min(dataSize, present);
+    if (chunk->id != kData && !IsThere(*chunk)) break;
     mChunks.push_back(*chunk);
     position = chunk->End();
   }
@@ -276,7 +277,10 @@ void WAVEAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {
 }
 
 AudioFileValueInfo WAVEAudioFile::GetChannelLayoutSize() {
-  if (!mAC3Bursts && mChannelMask == 0) Throw(kFileError_InvalidChunk);
+  if (!mAC3Bursts && mChannelMask == 0) {
+    if (!CanWrite()) Throw(kFileError_InvalidChunk);
+    return {0, true};
+  }
   return {sizeof(AudioChannelLayout), true};
 }
 
@@ -407,6 +411,97 @@ void WAVEAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {
   ChunkyAudioFile::GetInfoDictionary(dictionary);
 }
 
+constexpr UInt32 kUnknownDataSize = 0xFFFFFFFF;
+constexpr size_t kFormatSize = 16;
+constexpr size_t kExtensibleFormatSize = 40;
+
+class WAVEAudioStream final : public ChunkStream {
+ public:
+  WAVEAudioStream(AudioFileStreamWrapper& stream, OSType fileType)
+      : ChunkStream(stream, fileType, {12, 8, true, kData, 0}) {}
+
+ private:
+  void ReadFileHeader(ByteReader& header) override;
+  Chunk ReadChunkHeader(ByteReader& header) override;
+  bool WantsChunk(UInt32 type) const override { return type == kFormat || type == FourCC("wave"); }
+  void ReadChunk(UInt32 type, ByteSpan data) override;
+  void BeginAudio(const Chunk& chunk, ByteReader& header) override;
+
+  SInt64 mContainerEnd = 0;  // in the stream; 0 when it was not told
+  std::vector<UInt8> mFormatChunk;
+};
+
+void WAVEAudioStream::ReadFileHeader(ByteReader& header) {
+  const UInt32 container = header.Be32();
+  const UInt32 size = header.Le32();
+  if (container != kRIFF || header.Be32() != kWAVE) Throw(kFileStreamError_InvalidFile);
+  if (size != 0) mContainerEnd = Input().Position() + 8 + size;
+}
+
+ChunkStream::Chunk WAVEAudioStream::ReadChunkHeader(ByteReader& header) {
+  const UInt32 type = header.Be32();
+  return {type, header.Le32()};
+}
+
+void WAVEAudioStream::ReadChunk(UInt32 type, ByteSpan data) {
+  if (type == FourCC("wave")) {
+    mMagicCookie.assign(data.begin(), data.end());
+    Announce(kFileProperty_MagicCookie);
+    return;
+  }
+  mFormatChunk.assign(data.begin(), data.end());
+  const auto chunk = WAVEFormatChunkExtensible::Read(mFormatChunk);
+  const size_t needed = chunk.formatTag == WAVEFormatChunkExtensible::kExtensible ? kExtensibleFormatSize : kFormatSize;
+  if (data.size() < needed) Throw(kFileStreamError_InvalidFile);
+  if (NeedsWAVEMagicCookie(chunk.formatTag)) {
+    mMagicCookie = MakeWAVEMagicCookie(mFormatChunk);
+    Announce(kFileProperty_MagicCookie);
+  }
+}
+
+void WAVEAudioStream::BeginAudio(const Chunk& chunk, ByteReader&) {
+  if (mFormatChunk.empty()) Throw(kFileStreamError_InvalidFile);
+  FillDescriptionFromWAVEFormat(mDataFormat, mMagicCookie, WAVEFormatChunkExtensible::Read(mFormatChunk));
+  if (mDataFormat.formatID == kFormatID_MP3) {
+    // Its frames say the rest.
+    Stream().SetNextParser(AudioFileFormatRegistry::Get(kFileType_MP3)->stream(Stream(), FileType()));
+    return;
+  }
+  // Recorders that send as they record, or were interrupted, told no size.
+  const SInt64 start = Input().Position();
+  const bool isOpenEnded = chunk.size == 0 && (mContainerEnd == 0 || mContainerEnd == start);
+  AnnounceAudio(isOpenEnded || chunk.size == kUnknownDataSize ? -1 : chunk.size, start);
+}
+
+AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
+  if (data.size() < kContainerHeaderSize) return AudioFileFormat::Match::kNo;
+  const auto id = LoadBig<OSType>(data.data());
+  const auto formType = LoadBig<OSType>(data.data() + ChunkInfo::kHeaderSize);
+  const bool isThis = (id == kRIFF || id == kRF64) && formType == kWAVE;
+  return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
+}
+
+std::vector<UInt32> ListFormatIDs(OSType) { return {kFormatID_LinearPCM, kFormatID_MuLaw, kFormatID_ALaw}; }
+
+std::vector<AudioStreamBasicDescription> ListDescriptions(OSType, UInt32 formatID) {
+  constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
+  constexpr UInt32 kFloat = kStreamFormat_Float | kStreamFormat_Packed;
+  switch (formatID) {
+    case kFormatID_LinearPCM:
+      return {LinearPCMToList(kStreamFormat_Packed, 8),
+              LinearPCMToList(kInteger, 16),
+              LinearPCMToList(kInteger, 24),
+              LinearPCMToList(kInteger, 32),
+              LinearPCMToList(kFloat, 32),
+              LinearPCMToList(kFloat, 64)};
+    case kFormatID_ALaw:
+    case kFormatID_MuLaw:
+      return {CompressedFormatToList(formatID)};
+    default:
+      Throw(kFileError_UnsupportedDataFormat);
+  }
+}
+
 constexpr const char* kExtensions[] = {"wav"};
 constexpr const char* kTypeIdentifiers[] = {"public.wave-audio"};
 constexpr const char* kMIMETypes[] = {"audio/wav", "audio/wave", "audio/x-wav"};
@@ -414,37 +509,13 @@ constexpr UInt32 kKTCCodes[] = {kWAVE, FourCC(".WAV"), kRF64};
 
 }  // namespace
 
-WAVEAudioFormat::WAVEAudioFormat(OSType fileType)
-    : AudioFileFormat(fileType, {"WAVE", kExtensions, kTypeIdentifiers, kMIMETypes, kKTCCodes}) {}
-
-AudioFileFormat::Match WAVEAudioFormat::FileDataIsThisFormat(ByteSpan data) const {
-  if (data.size() < kContainerHeaderSize) return Match::kNo;
-  const auto id = LoadBig<OSType>(data.data());
-  const auto formType = LoadBig<OSType>(data.data() + ChunkInfo::kHeaderSize);
-  return (id == kRIFF || id == kRF64) && formType == kWAVE ? Match::kYes : Match::kNo;
-}
-
-std::vector<UInt32> WAVEAudioFormat::GetAvailableFormatIDs() const {
-  return {FourCC("lpcm"), FourCC("ulaw"), FourCC("alaw")};
-}
-
-std::vector<AudioStreamBasicDescription> WAVEAudioFormat::GetAvailableStreamDescriptions(UInt32 formatID) const {
-  constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
-  constexpr UInt32 kFloat = kStreamFormat_Float | kStreamFormat_Packed;
-  switch (formatID) {
-    case FourCC("lpcm"):
-      return {LinearPCMToList(kStreamFormat_Packed, 8),
-              LinearPCMToList(kInteger, 16),
-              LinearPCMToList(kInteger, 24),
-              LinearPCMToList(kInteger, 32),
-              LinearPCMToList(kFloat, 32),
-              LinearPCMToList(kFloat, 64)};
-    case FourCC("alaw"):
-    case FourCC("ulaw"):
-      return {CompressedFormatToList(formatID)};
-    default:
-      return {};
-  }
-}
-
-std::unique_ptr<AudioFileObject> WAVEAudioFormat::New() const { return std::make_unique<WAVEAudioFile>(FileType()); }
+extern const AudioFileFormat kWAVEFormat{
+    .fileType = kFileType_WAVE,
+    .names = {"WAVE", kExtensions, kTypeIdentifiers, kMIMETypes, kKTCCodes},
+    .match = MatchFile,
+    .formatIDs = ListFormatIDs,
+    .descriptions = ListDescriptions,
+    .open = NewFile<WAVEAudioFile>,
+    .create = NewFile<WAVEAudioFile>,
+    .stream = NewStream<WAVEAudioStream>,
+};

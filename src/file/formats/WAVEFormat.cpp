@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Sonorix/AudioFile.h"
-#include "file/formats/DataFormats.h"
+#include "file/DataFormats.h"
 #include "platform/Saturate.h"
 #include "utility/ByteWriter.h"
 
@@ -25,14 +25,14 @@ struct TagRow {
   bool isFloat = false;
 };
 constexpr TagRow kTags[] = {
-    {Chunk::kPCM, FourCC("lpcm")},
-    {Chunk::kFloat, FourCC("lpcm"), true},
-    {Chunk::kALaw, FourCC("alaw")},
-    {Chunk::kMuLaw, FourCC("ulaw")},
+    {Chunk::kPCM, kFormatID_LinearPCM},
+    {Chunk::kFloat, kFormatID_LinearPCM, true},
+    {Chunk::kALaw, kFormatID_ALaw},
+    {Chunk::kMuLaw, kFormatID_MuLaw},
     {Chunk::kADPCM, FormatIDOfTag(Chunk::kADPCM)},
     {Chunk::kDVIADPCM, FormatIDOfTag(Chunk::kDVIADPCM)},
     {Chunk::kGSM, FormatIDOfTag(Chunk::kGSM)},
-    {Chunk::kMPEGLayer3, FourCC(".mp3")},
+    {Chunk::kMPEGLayer3, kFormatID_MP3},
 };
 
 }  // namespace

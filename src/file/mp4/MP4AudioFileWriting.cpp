@@ -4,6 +4,7 @@
 
 #include "Sonorix/AudioFormat.h"
 #include "bitstreams/AC3Header.h"
+#include "bitstreams/AMRFrames.h"
 #include "file/mp4/MP4AudioFile.h"
 #include "file/mp4/MP4AudioFormat.h"
 #include "file/mp4/MP4SampleEntry.h"
@@ -59,11 +60,16 @@ void MP4AudioFile::SetMagicCookieData(UInt32 size, const void* data) {
   if (!IsMP4MagicCookie(mDataFormat.formatID, cookie)) Throw(kFileError_InvalidChunk);
   AudioStreamBasicDescription format = mDataFormat;
   UInt32 formatSize = sizeof format;
-  if (AudioFormatGetProperty(kFormatProperty_FormatInfo, size, cookie.data(), &formatSize, &format) == kNoError) {
+  bool isKnown = AudioFormatGetProperty(kFormatProperty_FormatInfo, size, cookie.data(), &formatSize, &format) == 0;
+  if (mDataFormat.formatID == kFormatID_AMR) {
+    isKnown = true;
+    format.framesPerPacket = AMRPacketFrames(cookie);
+    std::memcpy(&cookie[26], "damr", 4);
+  }
+  if (isKnown) {
     UpdateDataFormat(format);
     if (format.framesPerPacket != 0) mMovieBox->SetFramesPerPacket(format.framesPerPacket);
   }
-  if (mDataFormat.formatID == kFormatID_AMR) std::memcpy(&cookie[26], "damr", 4);
   mMagicCookie = std::move(cookie);
 }
 

@@ -2,16 +2,6 @@
 
 #include "file/AudioFileFormat.h"
 
-/// MP4, M4A, 3GP and 3G2 files: one container, told apart by its brands.
-class MP4_AudioFormat : public AudioFileFormat {
- public:
-  explicit MP4_AudioFormat(OSType fileType);
-
-  Match FileDataIsThisFormat(ByteSpan data) const override;
-  std::vector<UInt32> GetAvailableFormatIDs() const override;
-  std::unique_ptr<AudioFileObject> New() const override;
-};
-
 /// Whether a file that starts with these bytes is of that type. The 'ftyp' box must be whole.
 bool IsValidDataForMP4FileType(ByteSpan data, OSType fileType);
 /// 0 unless the bytes start with an 'ftyp' box.

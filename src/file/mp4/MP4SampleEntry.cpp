@@ -31,11 +31,11 @@ void WriteMPEG4Config(ByteWriter& out, ByteSpan cookie, SInt32 sourceBitDepth) {
 
 bool IsMP4MagicCookie(UInt32 formatID, ByteSpan cookie) {
   switch (formatID) {
-    case FourCC("samr"):
+    case kFormatID_AMR:
       return cookie.size() == kAMRCookieSize;
-    case FourCC("ac-3"):
+    case kFormatID_AC3:
       return cookie.size() == kAC3CookieSize;
-    case FourCC("qvls"):
+    case kFormatID_Lossless:
       return IsWrapped(cookie) ? cookie.size() >= 56 : cookie.size() == 24 || cookie.size() == 48;
     default:
       return !cookie.empty();
@@ -44,9 +44,9 @@ bool IsMP4MagicCookie(UInt32 formatID, ByteSpan cookie) {
 
 UInt32 MP4SampleEntryType(UInt32 formatID) {
   switch (formatID) {
-    case FourCC("samr"):
-    case FourCC("ac-3"):
-    case FourCC("qvls"):
+    case kFormatID_AMR:
+    case kFormatID_AC3:
+    case kFormatID_Lossless:
       return formatID;
     default:
       return FourCC("mp4a");
@@ -69,13 +69,13 @@ std::vector<UInt8> MakeMP4SampleEntry(const AudioStreamBasicDescription& format,
     out.Zeros(4);
     out.Be32(sampleRate << 16);
     switch (format.formatID) {
-      case FourCC("samr"):
+      case kFormatID_AMR:
         out.Bytes(cookie.subspan(22, 17));
         break;
-      case FourCC("ac-3"):
+      case kFormatID_AC3:
         out.Bytes(cookie);
         break;
-      case FourCC("qvls"):
+      case kFormatID_Lossless:
         WriteLosslessConfig(out, cookie);
         break;
       default:

@@ -83,6 +83,7 @@ OSStatus AudioFileStreamSetProperty(AudioFileStreamID ref, UInt32 propertyID, UI
       stream.Parser()->SetProperty(propertyID, {static_cast<const UInt8*>(data), size});
       return kNoError;
     }
+    if (size < sizeof(UInt32)) return kNoError;
     std::vector<UInt32> properties(size / sizeof(UInt32));
     std::memcpy(properties.data(), data, properties.size() * sizeof(UInt32));
     stream.AddOptionalProperties(properties.data(), properties.size());

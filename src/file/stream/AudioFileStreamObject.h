@@ -91,6 +91,7 @@ class AudioFileStreamObject {
 
   /// Nothing else will be parsed.
   void End() { mStep = Step::kEnded; }
+  bool HasEnded() const { return mStep == Step::kEnded; }
 
   AudioStreamBasicDescription mDataFormat = {};
   std::vector<AudioFormatListItem> mFormatList;

@@ -1,29 +1,28 @@
 #include "file/stream/AudioFileStreamRecognizer.h"
 
 #include "file/AudioFileFormatRegistry.h"
-#include "file/stream/StreamParsers.h"
+#include "file/stream/ID3FileStream.h"
 #include "id3/ID3TagBase.h"
 
 namespace {
 
 constexpr size_t kBytesToRecognize = 128;
 
-OSType Recognize(ByteSpan data, OSType hint) {
-  const AudioFileFormatRegistry& registry = GetAudioFileFormatRegistry();
-  const AudioFileFormat* hinted = registry.Get(hint);
-  const auto match = hinted ? hinted->FileDataIsThisFormat(data) : AudioFileFormat::Match::kNo;
-  if (match == AudioFileFormat::Match::kYes) return hint;
-  if (IsV2Tag(data.data()) || IsV1Tag(data.data())) return kID3TagInFront;
-  if (const AudioFileFormat* format = registry.GetFormatForData(data)) return format->FileType();
-  return match == AudioFileFormat::Match::kMaybe ? hint : 0;
+std::unique_ptr<AudioFileStreamObject> NewParser(AudioFileStreamWrapper& stream, ByteSpan data) {
+  const OSType hint = stream.FileTypeHint();
+  const AudioFileFormat* format = AudioFileFormatRegistry::Get(hint);
+  const bool isProven = format && format->match(hint, data) == AudioFileFormat::Match::kYes;
+  // What kind of file it is shows behind the tag.
+  if (!isProven && (IsV2Tag(data.data()) || IsV1Tag(data.data()))) return std::make_unique<ID3FileStream>(stream, 0);
+  if (!isProven) format = AudioFileFormatRegistry::GetFormatForFile({}, hint, data);
+  if (!format) Throw(kFileStreamError_UnsupportedFileType);
+  return format->stream(stream, format->fileType);
 }
 
 }  // namespace
 
 bool AudioFileStreamRecognizer::ParseHeader() {
   if (!Input().Peek(kBytesToRecognize)) return false;
-  auto parser = NewStreamParser(Stream(), Recognize(Input().Available(), Stream().FileTypeHint()));
-  if (!parser) Throw(kFileStreamError_UnsupportedFileType);
-  Stream().SetNextParser(std::move(parser));
+  Stream().SetNextParser(NewParser(Stream(), Input().Available()));
   return true;
 }

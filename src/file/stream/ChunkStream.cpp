@@ -1,6 +1,6 @@
 #include "file/stream/ChunkStream.h"
 
-#include "file/formats/ChannelLayoutBytes.h"
+#include "file/ChannelLayoutBytes.h"
 #include "utility/HvAudioChannelLayout.h"
 
 bool ChunkStream::ParseHeader() {

@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr UInt32 kPrivateData = FourCC("PRIV");
 constexpr const char* kAudioDescriptionOwner = "quorvel.streaming.audioDescription";
 constexpr size_t kSmallestCodecHeader = 8;
 
@@ -63,7 +62,7 @@ bool ID3FileStream::ParseHeader() {
   if (size == 0) Throw(kFileStreamError_InvalidFile);
 
   const bool wantsLyrics = Stream().IsCachedUserProperty(kFileProperty_Lyrics);
-  if (IsV2Tag(header) && (wantsLyrics || Stream().IsCachedUserProperty(kPrivateData))) {
+  if (IsV2Tag(header) && (wantsLyrics || Stream().IsCachedUserProperty(kFileStreamProperty_PrivateData))) {
     const UInt8* bytes = Input().Peek(size);
     if (!bytes) return false;
     wantsLyrics ? AnnounceLyrics({bytes, size}) : KeepCodecHeader({bytes, size});
@@ -81,7 +80,7 @@ void ID3FileStream::AnnounceLyrics(ByteSpan tag) {
 
 void ID3FileStream::KeepCodecHeader(ByteSpan tag) {
   const TagReader reader(tag);
-  for (UInt32 i = 0; const QLRef frame = reader.CopyFrame(kPrivateData, i); ++i) {
+  for (UInt32 i = 0; const QLRef frame = reader.CopyFrame(FourCC("PRIV"), i); ++i) {
     const HvDictionary dictionary(frame);
     QLStringRef owner = nullptr;
     dictionary.GetString("identifier", owner);

@@ -23,6 +23,15 @@ enum DequeueResult : UInt32 {
   kDequeue_NoData = 0x400  // silence this cycle, whatever the buffers hold
 };
 
+/// What HardwareFormatChanged tells a client.
+enum HardwareChange : UInt32 {
+  kHardwareChange_SampleRate = 1,
+  kHardwareChange_OutputChannels = 2,
+  kHardwareChange_InputChannels = 4,
+  kHardwareChange_OutputFormat = 8,
+  kHardwareChange_InputFormat = 16
+};
+
 /// One player or recorder of a node: an audio queue, an application's I/O unit, a system sound.
 ///
 /// DequeueOutput and EnqueueInput run on the device's I/O thread: they take no lock that they have to wait for, and
@@ -56,7 +65,7 @@ class AQIONodeClient {
   virtual OSStatus PrepareEnqueueMetadata(UInt32*& outSize, void*& outMetadata);
   virtual void EnqueueCompressedInput(const XAudioTimeStamp& nodeTime, int packets);
 
-  /// The node has adapted to its device. The bits of changes are those of AQMEDevice.
+  /// The node has adapted to its device. The changes are HardwareChange bits.
   virtual void HardwareFormatChanged(UInt32 generation, UInt32 changes) = 0;
   /// The device for system sounds appeared or went: for clients that follow it.
   virtual void SystemDeviceChanged() {}
@@ -72,7 +81,6 @@ class AQIONodeClient {
   // Wishes of the client that the node follows. Set them before AddIOClient.
   UInt32 sampleRateConverterAlgorithm = 0;  // a code; 0 leaves the choice to the node
   SInt32 sampleRateConverterQuality = -1;   // 0 to 127; -1 leaves it to the node. Then call SRCQualityChanged
-  bool allowsExpansion = true;              // whether a mono client may sound on both sides
   UInt32 compressedInputPacketSize = 0;     // for recorders of compressed audio: the largest packet
   UInt32 compressedInputFramesPerPacket = 0;
 
@@ -84,6 +92,7 @@ class AQIONodeClient {
   HvStreamBasicDescription ioFormat;         // in which node and client exchange audio
   SInt32 busID = -1;
   IONodeTimestampGenerator timestampGenerator;
+  // While the client runs, these are the I/O thread's alone: others ask the timestamp generator.
   XAudioTimeStamp nodeTime;          // now, in the client's own samples
   SInt64 nextNodeSampleTime = 0;     // expected of the next cycle
   bool isFirstCycle = true;          // the next cycle begins a new timeline

@@ -7,6 +7,7 @@
 
 #include "Quillon/Quillon.h"
 #include "platform/threads/PerProcess.h"
+#include "utility/HvQLCollections.h"
 
 AUBase::AUBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs, UInt32 groups)
     : ComponentBase(instance),
@@ -290,13 +291,17 @@ std::vector<UInt32> AUBase::GetParameterList(UInt32 scope) {
   return longest;
 }
 
-AudioUnitParameterInfo AUBase::GetParameterInfo(UInt32 scope, UInt32 id) {
+const AUParameterRow& AUBase::FindParameterRow(UInt32 scope, UInt32 id) const {
   for (const auto& table : mParameterTables) {
     for (const AUParameterRow& row : table) {
-      if (row.id == id && row.scope == scope) return Describe(row);
+      if (row.id == id && row.scope == scope) return row;
     }
   }
   Throw(kUnitError_InvalidParameter);
+}
+
+AudioUnitParameterInfo AUBase::GetParameterInfo(UInt32 scope, UInt32 id) {
+  return Describe(FindParameterRow(scope, id));
 }
 
 namespace {
@@ -335,7 +340,16 @@ AudioUnitParameterInfo AUBase::Describe(const AUParameterRow& row) {
 
 AudioUnitParameterHistoryInfo AUBase::GetParameterHistoryInfo(UInt32, UInt32) { Throw(kUnitError_InvalidProperty); }
 
-QLArrayRef AUBase::CopyParameterValueStrings(UInt32, UInt32) { Throw(kUnitError_InvalidProperty); }
+QLArrayRef AUBase::CopyParameterValueStrings(UInt32 scope, UInt32 id) {
+  return CopyValueNames(FindParameterRow(scope, id));
+}
+
+QLArrayRef AUBase::CopyValueNames(const AUParameterRow& row) {
+  if (row.valueNames.empty()) Throw(kUnitError_InvalidProperty);
+  HvQLArray names;
+  for (const char* name : row.valueNames) names.AppendQLType(ConstantString(name));
+  return QLRetained(names.Get());
+}
 
 QLStringRef AUBase::CopyClumpName(UInt32, UInt32, UInt32) { Throw(kUnitError_InvalidProperty); }
 

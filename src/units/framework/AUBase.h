@@ -184,6 +184,11 @@ class AUBase : public ComponentBase {
   /// kOther for what is no linear PCM of the usual kinds.
   static HvStreamBasicDescription::CommonPCMFormat SamplesOf(HvStreamBasicDescription format);
 
+  /// For units that name their parameters themselves. The caller releases the array; a row without names has none.
+  static QLArrayRef CopyValueNames(const AUParameterRow& row);
+
+  /// What GetParameterInfo answers. A unit calls it for parameters of its own that no element stores.
+  AudioUnitParameterInfo Describe(const AUParameterRow& row);
   bool SetAFactoryPresetAsCurrent(const AUPreset& preset);
 
   /// Whether this is the thread that rendered last. Only after SetWantsRenderThreadID(true).
@@ -234,7 +239,7 @@ class AUBase : public ComponentBase {
   bool IsStreamFormatWritable(UInt32 scope, UInt32 element);
   void DeallocateBuffers();
   void AddParameters(AUElement& element, UInt32 scope);
-  AudioUnitParameterInfo Describe(const AUParameterRow& row);
+  const AUParameterRow& FindParameterRow(UInt32 scope, UInt32 id) const;
   void SetPreset(SInt32 number, QLStringRef name);
 
   HvMutex* mLock = nullptr;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "Sonorix/AudioUnit.h"
 
 constexpr UInt32 kParameterFlags_ReadWrite = kParameterFlag_Readable | kParameterFlag_Writable;
@@ -28,4 +30,5 @@ struct AUParameterRow {
   UInt32 flags = kParameterFlags_ReadWrite;
   UInt32 clumpID = 0;
   UInt32 scope = kUnitScope_Global;
+  std::span<const char* const> valueNames = {};  // of an indexed parameter, from its minimum on
 };

@@ -1,7 +1,5 @@
 #include "utility/ipc/MIGSubsystem.h"
 
-#include <unistd.h>
-
 #include <cstdio>
 #include <cstring>
 #include <memory>
@@ -11,11 +9,6 @@
 namespace {
 
 constexpr size_t kReplyBytesOnStack = 8192;
-
-MIGRoutine FindRoutine(SInt32 identifier, const MIGSubsystem& subsystem) {
-  const bool isListed = identifier >= subsystem.firstIdentifier && identifier < subsystem.endIdentifier;
-  return isListed ? subsystem.routines[identifier - subsystem.firstIdentifier] : MIGRoutine{};
-}
 
 /// The client made the right to answer, so the answer waits for nobody.
 void SendReply(MIGErrorReply* reply, mach_port_t port) {
@@ -55,7 +48,7 @@ void Dispatch(MessageHeader* request, const MIGRoutine& routine, MIGErrorReply* 
 }  // namespace
 
 void MSHMIGDispatchMessage(MessageHeader* request, const MIGSubsystem& subsystem) {
-  const MIGRoutine routine = FindRoutine(request->identifier, subsystem);
+  const MIGRoutine routine = subsystem.Find(request->identifier);
   if (routine.replySize <= kReplyBytesOnStack) {
     alignas(8) UInt8 reply[kReplyBytesOnStack];
     Dispatch(request, routine, new (reply) MIGErrorReply);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unistd.h>
+
 #include "platform/ports/Port.h"
 #include "utility/Status.h"
 
@@ -26,19 +28,26 @@ struct MIGErrorReply {
 };
 static_assert(sizeof(MIGErrorReply) == 36);
 
-/// Who asks. A handler that has no use for it leaves the parameter out.
+/// Who asks.
 struct MessageSender {
   mach_port_t port = kNoPort;  // that the request came to; none for a call within the process
   audit_token_t token = gBogusAuditToken;
 
-  SInt32 ProcessID() const { return audit_token_to_au32(token); }
+  bool IsThisProcess() const { return audit_token_to_au32(token) < 0; }
+  SInt32 ProcessID() const { return IsThisProcess() ? getpid() : audit_token_to_au32(token); }
+  uid_t UserID() const { return IsThisProcess() ? geteuid() : token.user; }
+  /// Everyone may ask for what belongs to his process; calls within the server's process may ask for all.
+  bool MayUse(SInt32 ownerProcessID) const { return IsThisProcess() || ProcessID() == ownerProcessID; }
 };
 
-/// Serves one message: reads the request and completes the answer, whose header is ready. A return code other
-/// than 0 leaves the request's rights and memory to the caller.
+/// Serves one message.
 struct MIGRoutine {
+  /// Reads the request and completes the answer, whose header is ready. A return code other than 0 leaves the
+  /// request's rights and memory to the caller.
   void (*stub)(MessageHeader* request, MIGErrorReply* reply) = nullptr;
   size_t replySize = 0;  // the largest
+  /// The same without a message. The arguments are the handler's, as MessageProtocol.h packs them.
+  OSStatus (*call)(const void* arguments) = nullptr;
 };
 
 /// The messages that a server answers. MessageProtocol.h makes them.
@@ -47,6 +56,12 @@ struct MIGSubsystem {
   SInt32 endIdentifier;
   size_t requestSize;  // the largest
   const MIGRoutine* routines;
+
+  /// An empty routine for a message that is not served.
+  MIGRoutine Find(SInt32 identifier) const {
+    const bool isListed = identifier >= firstIdentifier && identifier < endIdentifier;
+    return isListed ? routines[identifier - firstIdentifier] : MIGRoutine{};
+  }
 };
 
 /// Answers a received request, which the trailer follows. Its rights and memory are used up afterwards.

@@ -1,242 +1,54 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
-#include <cstring>
 #include <tuple>
-#include <type_traits>
 
-#include "platform/ports/MessageMemory.h"
-#include "utility/ByteReader.h"
-#include "utility/ipc/MIGSubsystem.h"
+#include "utility/ipc/MessageLayout.h"
 #include "utility/ipc/RPCTimeout.h"
 
-/// A message is described once. The client's call, the server's table and all checks come from the description:
+/// A message is described once. The client's call, the server's dispatch and all checks come from the description:
 ///
-///   #pragma pack(push, 4)
-///   struct SetValue : TwoWay<700> {
-///     struct In {
-///       UInt32 object, property, size;
-///       using Carried = Carries<MemoryArgument<&In::size>>;
-///     };
-///     struct Out {
-///       UInt32 changes;
-///     };
-///   };
-///   #pragma pack(pop)
+///   struct Pause : TwoWay<9811> { struct In { UInt32 queue; }; };                       // both sides
+///   OSStatus HandlePause(OpenQueue queue, const Pause::In&) { return queue->Pause(); }  // the server
+///   constexpr auto kQueueProtocol = MessageProtocol<Serves<Pause, HandlePause>, ...>::kSubsystem;
+///   status = SendRequest<Pause>(server, {.queue = id});                                 // the client
 ///
-///   OSStatus HandleSetValue(const MessageSender&, const SetValue::In&, ByteSpan value, SetValue::Out&);
-///   constexpr auto kValueProtocol = MessageProtocol<Serves<SetValue, HandleSetValue>>::kSubsystem;
-///
-///   status = SendRequest<SetValue>(server, {.object = 3, .property = 5}, bytes, out);
-///
-/// The fields lie in the message as they lie in the records. Outputs without fields are left out of the calls.
+/// The handler's first parameter says what it wants: a class like OpenQueue, made from (sender, fields), that finds the
+/// object, checks whose it is and locks it, or throws. It may also be the MessageSender, or missing. A client in the
+/// server's own process reaches the same handler without a message. MessageLayout.h has the records.
 
-template <SInt32 Identifier>
-struct OneWay {
-  static constexpr SInt32 kIdentifier = Identifier;
-  static constexpr bool kWantsReply = false;
-  struct In {};
-  struct Out {};
-};
-
-template <SInt32 Identifier>
-struct TwoWay : OneWay<Identifier> {
-  static constexpr bool kWantsReply = true;
-};
-
-/// An array that travels with its count and the elements in use. Named in the record: using Arrays = Variable<&In::x>.
-template <class Element, UInt32 Most>
-struct VariableArray {
-  UInt32 count;
-  Element items[Most];
-};
-template <auto... Members>
-struct Variable {};
-
-/// What travels beside the fields, in order.
-template <class... Kinds>
-struct Carries {};
-
-template <class Function, size_t... Index>
-decltype(auto) CallWithIndices(Function&& function, std::index_sequence<Index...>) {
-  return function(std::integral_constant<size_t, Index>{}...);
-}
-/// Calls the function with the positions in the list, as constants.
-template <class... Kinds, class Function>
-decltype(auto) WithIndices(Carries<Kinds...>, Function&& function) {
-  return CallWithIndices(function, std::index_sequence_for<Kinds...>{});
-}
-
-/// A right to send. A client owns the one that it receives. A handler has the port as long as it runs, and adds a
-/// reference to keep it.
-template <PortDisposition Disposition = kPort_CopySend>
-struct PortArgument {
-  using InRequest = mach_port_t;
-  using InReply = mach_port_t;
-
-  template <class Body>
-  static void Write(void* descriptor, Body&, mach_port_t port) {
-    const PortDescriptor right = {port, 0, 0, Disposition, kDescriptor_Port};
-    std::memcpy(descriptor, &right, sizeof right);
-  }
-  template <class Body>
-  static bool IsSound(const void* descriptor, const Body&) {
-    PortDescriptor right;
-    std::memcpy(&right, descriptor, sizeof right);
-    return right.type == kDescriptor_Port && right.disposition == kPort_MoveSend;
-  }
-  static mach_port_t Receive(const void* descriptor) { return LoadNative<mach_port_t>(descriptor); }
-  static mach_port_t View(const void* descriptor) { return Receive(descriptor); }
-  static void EndView(const void* descriptor) { mach_port_mod_refs(Receive(descriptor), PortRight::kSend, -1); }
-};
-
-/// Memory, with its number of elements in a field. Servers too have what they receive as long as the handler runs.
-template <auto CountField, size_t ElementSize = 1>
-struct MemoryArgument {
-  using InRequest = ByteSpan;
-  using InReply = MessageMemory;
-
-  template <class Body>
-  static void Write(void* descriptor, Body& fields, const MessageMemory& memory, bool givenAway) {
-    // A size that no message can have is refused when the message is sent.
-    const auto size = static_cast<UInt32>(std::min<size_t>(memory.size(), UINT32_MAX));
-    fields.*CountField = size / ElementSize;
-    const MemoryDescriptor region = {memory.Handle(), size, givenAway, 1, 0, kDescriptor_Memory};
-    std::memcpy(descriptor, &region, sizeof region);
-  }
-  template <class Body>
-  static bool IsSound(const void* descriptor, const Body& fields) {
-    const auto region = Load(descriptor);
-    return region.type == kDescriptor_Memory && region.size == UInt64{fields.*CountField} * ElementSize;
-  }
-  static MessageMemory Receive(const void* descriptor) { return MessageMemory::Adopt(Load(descriptor).handle); }
-  static ByteSpan View(const void* descriptor) { return MessageMemory::Find(Load(descriptor).handle); }
-  static void EndView(const void* descriptor) { MessageMemory::Free(Load(descriptor).handle); }
-
- private:
-  static MemoryDescriptor Load(const void* descriptor) {
-    MemoryDescriptor region;
-    std::memcpy(&region, descriptor, sizeof region);
-    return region;
-  }
-};
-
-/// One direction of a message: a record of fields and what it carries.
-template <class Body, bool IsReply>
-class MessageLayout {
-  template <class Record>
-  static auto FindCarried(int) -> typename Record::Carried;
-  template <class Record>
-  static Carries<> FindCarried(...);
-  template <class Record>
-  static auto FindArrays(int) -> typename Record::Arrays;
-  template <class Record>
-  static Variable<> FindArrays(...);
-
-  template <class... Kinds>
-  static constexpr size_t Count(Carries<Kinds...>) {
-    return sizeof...(Kinds);
-  }
-
- public:
-  using Carried = decltype(FindCarried<Body>(0));
-  static constexpr size_t kCarried = Count(Carried{});
-  static constexpr bool kHasFields = !std::is_empty_v<Body>;
-  static constexpr size_t kHeadSize = kCarried  ? kFirstDescriptorOffset + kCarried * kDescriptorSize
-                                      : IsReply ? sizeof(MIGErrorReply)
-                                                : sizeof(MessageHeader);
-  /// A simple reply has its NDR record before the return code.
-  static constexpr size_t kFieldsOffset = kHeadSize + (IsReply && !kCarried ? 0 : sizeof(NDRRecord));
-  static constexpr size_t kMostBytes = kHasFields ? kFieldsOffset + sizeof(Body) : kHeadSize;
-  static_assert(kMostBytes <= kMostMessageBytes);
-  static_assert(alignof(Body) <= 4, "put the records between #pragma pack(push, 4) and pack(pop)");
-
-  /// Fills in everything but the descriptors and the rest of the header. False when an array is too long.
-  static bool Write(MessageHeader* message, Body& fields) {
-    auto* bytes = reinterpret_cast<UInt8*>(message);
-    message->size = kHeadSize;
-    if constexpr (kCarried > 0) {
-      const UInt32 count = kCarried;
-      std::memcpy(bytes + kDescriptorCountOffset, &count, sizeof count);
-    }
-    if constexpr (kHasFields) {
-      std::memcpy(bytes + (IsReply && !kCarried ? sizeof(MessageHeader) : kHeadSize), &NDR_record, sizeof NDR_record);
-      Cursor cursor{bytes + kFieldsOffset, sizeof(Body)};
-      if (!Transfer<true>(fields, cursor, decltype(FindArrays<Body>(0)){})) return false;
-      message->size = static_cast<UInt32>(cursor.wire - bytes);
-    }
-    if constexpr (kCarried > 0) message->bits |= kMessage_Complex;
-    return true;
-  }
-
-  /// False when the message has another size or shape.
-  static bool Read(const MessageHeader* message, Body& fields) {
-    auto* bytes = reinterpret_cast<UInt8*>(const_cast<MessageHeader*>(message));
-    const bool isComplex = message->bits & kMessage_Complex;
-    if (isComplex != (kCarried > 0) || message->size < kHeadSize || message->size > kMostBytes) return false;
-    if constexpr (kCarried > 0) {
-      if (LoadNative<UInt32>(bytes + kDescriptorCountOffset) != kCarried) return false;
-    }
-    if constexpr (!kHasFields) {
-      return message->size == kHeadSize;
-    } else {
-      if (message->size < kFieldsOffset) return false;
-      Cursor cursor{bytes + kFieldsOffset, message->size - kFieldsOffset};
-      return Transfer<false>(fields, cursor, decltype(FindArrays<Body>(0)){}) && cursor.left == 0;
-    }
-  }
-
-  static void* DescriptorAt(MessageHeader* message, size_t index) {
-    return reinterpret_cast<UInt8*>(message) + kFirstDescriptorOffset + index * kDescriptorSize;
-  }
-
- private:
-  struct Cursor {
-    UInt8* wire;
-    size_t left;
-
-    template <bool ToWire>
-    bool Move(UInt8* record, size_t size) {
-      if (size > left) return false;
-      ToWire ? std::memcpy(wire, record, size) : std::memcpy(record, wire, size);
-      wire += size;
-      left -= size;
-      return true;
-    }
-  };
-
-  /// Copies the record without the unused ends of its arrays.
-  template <bool ToWire, auto... Members>
-  static bool Transfer(Body& fields, Cursor& cursor, Variable<Members...>) {
-    auto* record = reinterpret_cast<UInt8*>(&fields);
-    size_t done = 0;
-    [[maybe_unused]] const auto array = [&](auto& variable) {
-      constexpr size_t kMost = std::extent_v<decltype(variable.items)>;
-      auto* items = reinterpret_cast<UInt8*>(variable.items);
-      if (!cursor.template Move<ToWire>(record + done, static_cast<size_t>(items - record) - done)) return false;
-      done = static_cast<size_t>(reinterpret_cast<UInt8*>(&variable + 1) - record);
-      if (variable.count > kMost) return false;
-      const size_t used = variable.count * sizeof variable.items[0], padding = -used % 4;
-      if (ToWire) std::memset(items + used, 0, padding);
-      return cursor.template Move<ToWire>(items, used + padding);
-    };
-    return (array(fields.*Members) && ...) && cursor.template Move<ToWire>(record + done, sizeof(Body) - done);
-  }
-};
-
-/// Where a request goes, and how long each of sending and answering may take, in milliseconds.
+/// Where a request goes: to a port, or to the handlers themselves when the server is in this process.
 struct MessageTarget {
+  /// The time-out, in milliseconds, is for the request and once more for the answer.
   MessageTarget(mach_port_t port, SInt32 timeout = gMediaServerTimeout) : port(port), timeout(timeout) {}
+  MessageTarget(const MIGSubsystem& handlers) : processID(getpid()), handlers(&handlers) {}
 
-  mach_port_t port;
-  SInt32 timeout;
+  mach_port_t port = kNoPort;
+  SInt32 timeout = kNoTimeout;
+  SInt32 processID = 0;  // the server's, where it is known
+  const MIGSubsystem* handlers = nullptr;
 };
 
 /// Sends the request and, when it wants one, waits for the answer in its place. 0 when an answer with outputs or a
 /// return code of 0 has come, else what went wrong; then nothing is left of the answer.
 OSStatus ExchangeMIGMessage(MessageHeader* message, size_t bufferSize, const MessageTarget& target, SInt32 identifier,
                             bool wantsReply);
+
+template <bool Present, class Argument>
+auto OnlyIf(Argument& argument) {
+  if constexpr (Present) {
+    return std::tuple<Argument&>(argument);
+  } else {
+    return std::tuple<>();
+  }
+}
+
+/// What a handler takes after its object. Messages and direct calls make the same of it.
+template <class Message, class Taken, class Given>
+auto PackArguments(const typename Message::In& in, const Taken& taken, typename Message::Out& out, Given& given) {
+  return std::tuple_cat(std::tie(in), taken, OnlyIf<!std::is_empty_v<typename Message::Out>>(out),
+                        std::apply([](auto&... each) { return std::tie(each...); }, given));
+}
 
 /// Sends a message and fetches its outputs. See the top of the file for the arguments.
 template <class Message>
@@ -249,20 +61,26 @@ class MessageCall {
  public:
   template <class... Arguments>
   static OSStatus Send(const MessageTarget& target, In in, Arguments&&... arguments) {
-    return SendTuple(target, in, std::forward_as_tuple(arguments...), typename Request::Carried{},
-                     typename Reply::Carried{});
+    constexpr auto kWanted = Request::kCarried + Reply::kHasFields + Reply::kCarried;
+    static_assert(sizeof...(Arguments) == kWanted, "not the arguments of this message");
+    const auto all = std::forward_as_tuple(arguments...);
+    constexpr typename Request::Carried kSent;
+    constexpr typename Reply::Carried kReceived;
+    return target.handlers ? Call(*target.handlers, in, all, kSent, kReceived)
+                           : Exchange(target, in, all, kSent, kReceived);
   }
 
  private:
+  /// Positions of the outputs among the arguments.
+  static constexpr size_t kOut = Request::kCarried, kReceived = kOut + Reply::kHasFields;
+
   template <class Tuple, class... Sent, class... Received>
-  static OSStatus SendTuple(const MessageTarget& target, In& in, Tuple arguments, Carries<Sent...> sent,
-                            Carries<Received...> received) {
-    constexpr size_t kOut = sizeof...(Sent), kReceived = kOut + Reply::kHasFields;
-    static_assert(std::tuple_size_v<Tuple> == kReceived + sizeof...(Received), "not the arguments of this message");
+  static OSStatus Exchange(const MessageTarget& target, In& in, const Tuple& arguments, Carries<Sent...> sent,
+                           Carries<Received...> received) {
     alignas(8) UInt8 buffer[TrailerOffset(std::max(Request::kMostBytes, Reply::kMostBytes)) + kShortTrailerSize];
     auto* message = new (buffer) MessageHeader{};
 
-    std::array<MessageMemory, kOut> borrowed;
+    std::array<MessageMemory, sizeof...(Sent)> borrowed;
     WithIndices(sent, [&](auto... index) {
       (WriteSent<Sent>(Request::DescriptorAt(message, index), in, std::get<index>(arguments), borrowed[index]), ...);
     });
@@ -296,6 +114,30 @@ class MessageCall {
       Kind::Write(descriptor, in, argument);
     }
   }
+
+  template <class Tuple, class... Sent, class... Received>
+  static OSStatus Call(const MIGSubsystem& handlers, In& in, const Tuple& arguments, Carries<Sent...> sent,
+                       Carries<Received...> received) {
+    const MIGRoutine routine = handlers.Find(Message::kIdentifier);
+    if (!routine.call) return kMIG_BadIdentifier;
+    if (!Request::ArraysFit(in)) return kMIG_ArrayTooLarge;
+    const auto taken = WithIndices(
+        sent, [&](auto... index) { return std::tuple<typename Sent::InRequest...>(std::get<index>(arguments)...); });
+    WithIndices(sent, [&](auto... index) { (Sent::Count(in, std::get<index>(taken)), ...); });
+    Out out{};
+    std::tuple<typename Received::InReply...> given;
+    const auto packed = PackArguments<Message>(in, taken, out, given);
+    if (const OSStatus status = routine.call(&packed)) return status;
+    WithIndices(received, [&](auto... index) {
+      (Received::Count(out, std::get<index>(given)), ...);
+      (Received::Hand(std::get<index>(given)), ...);
+    });
+    if constexpr (Reply::kHasFields) std::get<kOut>(arguments) = out;
+    WithIndices(received, [&](auto... index) {
+      ((std::get<kReceived + index>(arguments) = std::move(std::get<index>(given))), ...);
+    });
+    return kNoError;
+  }
 };
 
 template <class Message, class... Arguments>
@@ -310,22 +152,52 @@ OSStatus SendCallback(mach_port_t client, const typename Message::In& in, Argume
   return MessageCall<Message>::Send({client, 0}, in, arguments...);
 }
 
-template <class Function>
-inline constexpr bool kTakesSender = false;
-template <class... Others>
-inline constexpr bool kTakesSender<OSStatus (*)(const MessageSender&, Others...)> = true;
-
 /// From the trailer. False when it is missing or too short.
 bool ReadMessageSender(const MessageHeader* request, MessageSender& sender);
 
-/// A message with the function that serves it. Its parameters are those of SendRequest, with the sender in place
-/// of the target.
+template <class Handler>
+struct HandlerTraits;
+template <class First, class... Others>
+struct HandlerTraits<OSStatus (*)(First, Others...)> {
+  using Object = std::remove_cvref_t<First>;
+};
+
+/// A message with the function that serves it.
 template <class Message, auto Handler>
 class Serves {
   using In = typename Message::In;
   using Out = typename Message::Out;
   using Request = MessageLayout<In, false>;
   using Reply = MessageLayout<Out, true>;
+  using Object = typename HandlerTraits<decltype(Handler)>::Object;
+  static constexpr bool kWantsObject = !std::is_same_v<Object, In>;
+
+  template <class Arguments>
+  static OSStatus Invoke([[maybe_unused]] const MessageSender& sender, const Arguments& arguments) {
+    return CatchStatus(kMemoryFullError, -1, [&] {
+      return std::apply(
+          [&](const In& in, auto&... others) {
+            if constexpr (std::is_same_v<Object, MessageSender>) {
+              return Handler(sender, in, others...);
+            } else if constexpr (kWantsObject) {
+              return Handler(Object(sender, in), in, others...);
+            } else {
+              return Handler(in, others...);
+            }
+          },
+          arguments);
+    });
+  }
+
+  template <class... Taken, class... Given>
+  static auto PackedType(Carries<Taken...>, Carries<Given...>)
+      -> decltype(PackArguments<Message>(std::declval<const In&>(), std::tuple<typename Taken::InRequest...>(),
+                                         std::declval<Out&>(),
+                                         std::declval<std::tuple<typename Given::InReply...>&>()));
+  static OSStatus Call(const void* arguments) {
+    using Packed = decltype(PackedType(typename Request::Carried{}, typename Reply::Carried{}));
+    return Invoke({}, *static_cast<const Packed*>(arguments));
+  }
 
   static void Stub(MessageHeader* request, MIGErrorReply* reply) {
     const OSStatus status = Serve(request, &reply->header, typename Request::Carried{}, typename Reply::Carried{});
@@ -343,16 +215,13 @@ class Serves {
         taken, [&](auto... index) { return (Taken::IsSound(Request::DescriptorAt(request, index), in) && ...); });
     if (!isSound) return kMIG_TypeError;
     MessageSender sender;
-    if (kTakesSender<decltype(Handler)> && !ReadMessageSender(request, sender)) return kMIG_TrailerError;
+    if (kWantsObject && !ReadMessageSender(request, sender)) return kMIG_TrailerError;
 
     const auto views = WithIndices(
         taken, [&](auto... index) { return std::tuple(Taken::View(Request::DescriptorAt(request, index))...); });
     Out out{};
     std::tuple<typename Given::InReply...> results;
-    const auto arguments = std::tuple_cat(Only<kTakesSender<decltype(Handler)>>(sender), std::tie(std::as_const(in)),
-                                          views, Only<Reply::kHasFields>(out),
-                                          std::apply([](auto&... each) { return std::tie(each...); }, results));
-    const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] { return std::apply(Handler, arguments); });
+    const OSStatus status = Invoke(sender, PackArguments<Message>(in, views, out, results));
     if (status != kNoError) return status;
     if (!Message::kWantsReply) return kMIG_NoReply;
 
@@ -363,15 +232,6 @@ class Serves {
     WithIndices(given, [&](auto... index) { (GiveAway(std::get<index>(results)), ...); });
     WithIndices(taken, [&](auto... index) { (Taken::EndView(Request::DescriptorAt(request, index)), ...); });
     return kNoError;
-  }
-
-  template <bool Present, class Argument>
-  static auto Only(Argument& argument) {
-    if constexpr (Present) {
-      return std::tuple<Argument&>(argument);
-    } else {
-      return std::tuple<>();
-    }
   }
 
   template <class Kind, class Argument>
@@ -388,7 +248,7 @@ class Serves {
  public:
   static constexpr SInt32 kIdentifier = Message::kIdentifier;
   static constexpr size_t kRequestSize = Request::kMostBytes;
-  static constexpr MIGRoutine kRoutine = {Stub, Reply::kMostBytes};
+  static constexpr MIGRoutine kRoutine = {Stub, Reply::kMostBytes, Call};
 };
 
 /// All messages of a server.

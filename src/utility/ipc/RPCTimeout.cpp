@@ -1,7 +1,5 @@
 #include "utility/ipc/RPCTimeout.h"
 
-#include <dlfcn.h>
-
 #include "platform/ports/Port.h"
 #include "utility/XLog.h"
 
@@ -10,18 +8,6 @@ namespace {
 constexpr SInt32 kDefaultTimeout = 9000;
 constexpr const char* kAdminService = "quorvel.drevon.admin";
 constexpr SInt32 kRestartRequest = 2022;
-
-/// Of the media framework, where it is installed: kills a server and keeps a report of its state.
-using KillAndReport = void (*)(mach_port_t admin, SInt32 process, const char* reason);
-
-KillAndReport FindKillAndReport() {
-  void* framework = dlopen("/System/Library/PrivateFrameworks/Calvera.framework/Calvera", RTLD_LAZY);
-  if (!framework) {
-    XLog::Log(3, "couldn't open Calvera");
-    return nullptr;
-  }
-  return reinterpret_cast<KillAndReport>(dlsym(framework, "CalveraKillServerAndReport"));
-}
 
 void RequestRestart(mach_port_t admin) {
   struct {
@@ -50,16 +36,7 @@ void _ReportRPCTimeout(const char* functionName, SInt32 serverProcessID) {
   if (bootstrap_look_up(kAdminService, &admin) != kPort_OK) return;
   GetMediaServerRPCTimeout();
   XLog::Log(3, "%s posting message to kill plenumd (%d)", functionName, serverProcessID);
-  KillAndReport killAndReport = nullptr;
-  if (serverProcessID >= 1) {
-    static const KillAndReport found = FindKillAndReport();
-    killAndReport = found;
-  }
-  if (killAndReport) {
-    killAndReport(admin, serverProcessID, functionName);
-  } else {
-    RequestRestart(admin);
-  }
+  RequestRestart(admin);
   mach_port_mod_refs(admin, PortRight::kSend, -1);
 }
 

@@ -47,13 +47,14 @@ UInt64 SharedAudioBufferList::BlockSize(UInt64 buffers, UInt64 bytesPerBuffer, U
 OSStatus SharedAudioBufferList::Allocate(UInt32 buffers, UInt32 bytesPerBuffer, UInt32 packetCapacity,
                                          UInt32 extraBytes) {
   if (buffers > kMostBuffers) return kParameterError;
-  const UInt64 size = RoundUp(BlockSize(buffers, bytesPerBuffer, packetCapacity, extraBytes), kPageSize);
+  const UInt64 size = BlockSize(buffers, bytesPerBuffer, packetCapacity, extraBytes);
   if (size > kMostBytes) return kParameterError;
   if (size <= Size()) return kNoError;
+  if (mIsMapped) return kMemoryFullError;
   if (mToken.serial == 0) mToken = {getpid(), NextSerial(), 0};
   mToken.size = 0;
-  const int error = Init(true, BlockName(mToken).text, size, mClientUser);
-  if (!error) mToken.size = static_cast<UInt32>(size);
+  const int error = Init(true, BlockName(mToken).text, RoundUp(size, kPageSize), mClientUser);
+  if (!error) mToken.size = static_cast<UInt32>(Size());
   return error;
 }
 
@@ -61,7 +62,8 @@ int SharedAudioBufferList::Map(const SharedABLToken& token) {
   if (token == mToken && Address()) return 0;
   mToken = {};
   const int error = Init(false, BlockName(token).text, token.size);
-  if (!error) mToken = token;
+  mIsMapped = !error;
+  if (mIsMapped) mToken = token;
   return error;
 }
 
@@ -101,19 +103,29 @@ void SharedAudioBufferList::ShowBuffers(const Header& header, AudioBufferList*& 
   outPacketDescriptions = header.packetCapacity ? reinterpret_cast<AudioStreamPacketDescription*>(data) : nullptr;
 }
 
-OSStatus SharedAudioBufferList::GetABLAndPacketDescs(AudioBufferList*& outList, UInt32& outPacketCapacity,
-                                                     AudioStreamPacketDescription*& outPacketDescriptions) {
-  if (Size() < sizeof(Header)) return kParameterError;
+bool SharedAudioBufferList::GetHeader(Header& header) const {
+  if (Size() < sizeof header) return false;
   // The other process can change the block at any time: each number is read once, then checked.
   const auto* words = reinterpret_cast<const volatile UInt32*>(Address());
-  const Header header = {words[0], words[1], words[2], words[3], words[4], {}};
-  const bool isSound = header.numberBuffers >= 1 && header.numberBuffers <= kMostBuffers &&
-                       header.byteSize <= header.stride && header.stride % kBufferAlignment == 0 &&
-                       BlockSize(header.numberBuffers, header.stride, header.packetCapacity, 0) <= Size();
-  if (!isSound) return kParameterError;
+  header = {words[0], words[1], words[2], words[3], words[4], {}};
+  return header.numberBuffers >= 1 && header.numberBuffers <= kMostBuffers && header.byteSize <= header.stride &&
+         header.stride % kBufferAlignment == 0 &&
+         BlockSize(header.numberBuffers, header.stride, header.packetCapacity) <= Size();
+}
+
+OSStatus SharedAudioBufferList::GetABLAndPacketDescs(AudioBufferList*& outList, UInt32& outPacketCapacity,
+                                                     AudioStreamPacketDescription*& outPacketDescriptions) {
+  Header header;
+  if (!GetHeader(header)) return kParameterError;
   ShowBuffers(header, outList, outPacketDescriptions);
   outPacketCapacity = header.packetCapacity;
   return kNoError;
+}
+
+std::span<UInt8> SharedAudioBufferList::GetExtraBytes() {
+  Header header;
+  if (!GetHeader(header)) return {};
+  return std::span(Address(), Size()).subspan(BlockSize(header.numberBuffers, header.stride, header.packetCapacity));
 }
 
 OSStatus SharedAudioBufferList::CopyDataTo(UInt32 packetCount, AudioBufferList& destination,

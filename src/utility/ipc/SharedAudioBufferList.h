@@ -20,7 +20,11 @@ class SharedAudioBufferList : public SharableMemoryBlock {
   /// The client's user may map what is created.
   explicit SharedAudioBufferList(uid_t clientUser = geteuid()) : mClientUser(clientUser) {}
 
-  /// Makes room, keeping a block that is large enough. -50 for more than 2 GiB.
+  /// The bytes that such a list takes, with room behind it. Blocks are rounded up to whole pages.
+  static UInt64 BlockSize(UInt64 buffers, UInt64 bytesPerBuffer, UInt64 packetCapacity, UInt64 extraBytes = 0);
+
+  /// Makes room, keeping a block that is large enough. -50 for more than 2 GiB, -108 when a smaller block is mapped:
+  /// only its creator can replace it.
   OSStatus Allocate(UInt32 buffers, UInt32 bytesPerBuffer, UInt32 packetCapacity, UInt32 extraBytes = 0);
   const SharedABLToken& GetToken() const { return mToken; }
   /// Maps another process's block, if it is not the one that is mapped. 0 or an error number.
@@ -36,6 +40,8 @@ class SharedAudioBufferList : public SharableMemoryBlock {
   /// The list as the block's header has it; -50 when the header makes no sense.
   OSStatus GetABLAndPacketDescs(AudioBufferList*& outList, UInt32& outPacketCapacity,
                                 AudioStreamPacketDescription*& outPacketDescriptions);
+  /// The room behind the list and its filled packet descriptions, for either side; none when the header makes no sense.
+  std::span<UInt8> GetExtraBytes();
   /// Copies buffers, whose sizes are then those of the data, and so many packet descriptions, if they are wanted.
   /// 'bfc?', 'bfs?', 'pkc?': another number of buffers, too much data for one, too many packets.
   OSStatus CopyDataTo(UInt32 packetCount, AudioBufferList& destination, UInt32 destinationPacketCapacity,
@@ -44,12 +50,14 @@ class SharedAudioBufferList : public SharableMemoryBlock {
  private:
   struct Header;
 
-  static UInt64 BlockSize(UInt64 buffers, UInt64 bytesPerBuffer, UInt64 packetCapacity, UInt64 extraBytes);
+  /// Reads the header once. False when it leaves the block.
+  bool GetHeader(Header& header) const;
   void ShowBuffers(const Header& header, AudioBufferList*& outList,
                    AudioStreamPacketDescription*& outPacketDescriptions);
 
   const uid_t mClientUser;
   SharedABLToken mToken{};
+  bool mIsMapped = false;  // another's block
   BufferListStorage mList{0};
 };
 

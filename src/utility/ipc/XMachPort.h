@@ -39,6 +39,7 @@ class XMachPortServicer {
   const std::shared_ptr<PortSource>& GetRunLoopSource() const { return mRunLoopSource; }
   void SetRunLoopSource(std::shared_ptr<PortSource> source);
   void SetDispatchSource(dispatch_source_t source);
+  bool IsServing() const { return mRunLoopSource || mDispatchSource; }
 
   /// Afterwards no thread runs the functions that serve, unless the caller is one of them. The caller holds no
   /// lock that they take.

@@ -23,6 +23,8 @@ class XMachPortDeathListener {
   virtual void PortDied(mach_port_t port) = 0;
 
  protected:
+  /// Whether anybody serves the notices.
+  bool IsListening() const { return mServicer.IsServing(); }
   /// Classes that override PortDied call this first in their destructors: afterwards it is not called.
   void StopListening() { mServicer.StopServing(); }
 

@@ -1,64 +1,53 @@
 #include "utility/ipc/XRemoteMachServer.h"
 
-#include <algorithm>
-
 #include "utility/XLog.h"
+#include "utility/ipc/XMachServer.h"
 
 XRemoteMachServer::~XRemoteMachServer() {
   StopListening();
-  for (const Incarnation& server : mIncarnations) mach_port_mod_refs(server.port, PortRight::kSend, -1);
+  if (mServer.port != kNoPort) mach_port_mod_refs(mServer.port, PortRight::kSend, -1);
 }
 
-mach_port_t XRemoteMachServer::GetServerPort() {
-  ForgetDeadServer();
-  mach_port_t port;
-  {
-    const HvMutex::Locker lock(mLock);
-    if (mCurrent.port != kNoPort) return mCurrent.port;
-    if (bootstrap_look_up(mName, &port) != kPort_OK) {
+MessageTarget XRemoteMachServer::GetServer() {
+  if (InMediaServer()) {
+    if (const MIGSubsystem* own = XMachServer::FindOwn(mName)) return *own;
+  }
+  const mach_port_t last = Current().port;
+  if (last != kNoPort && !IsPortAlive(last)) PortDied(last);
+
+  const std::lock_guard connecting(mConnecting);
+  Server server = Current();
+  if (server.processID == 0) {
+    if (server.port == kNoPort && bootstrap_look_up(mName, &server.port) != kPort_OK) {
       XLog::Log(3, "Couldn't connect to %s; %s will not be usable", mName, mDependents);
       return kNoPort;
     }
-    SetServerPort(port, 0);
+    server.processID = Introduce(server.port);
+    const bool isNew = !server.isWatched;
+    server.isWatched = IsListening();
+    {
+      const HvMutex::Locker lock(mLock);
+      mServer = server;
+    }
+    if (isNew && server.isWatched) RequestPortDeathNotification(server.port);
   }
-  const SInt32 processID = Introduce(port);
-  const HvMutex::Locker lock(mLock);
-  if (mCurrent.port == port) mCurrent.processID = processID;
-  return port;
+  MessageTarget target = server.port;
+  target.processID = server.processID;
+  return target;
 }
 
-void XRemoteMachServer::ForgetDeadServer() {
-  mach_port_t port;
-  {
-    const HvMutex::Locker lock(mLock);
-    port = mCurrent.port;
-  }
-  if (port != kNoPort && !IsPortAlive(port)) PortDied(port);
-}
-
-void XRemoteMachServer::SetServerPort(mach_port_t port, SInt32 processID) {
+XRemoteMachServer::Server XRemoteMachServer::Current() const {
   const HvMutex::Locker lock(mLock);
-  mCurrent = {port, processID};
-  if (port == kNoPort) return;
-  mIncarnations.push_back(mCurrent);
-  RequestPortDeathNotification(port);
-}
-
-SInt32 XRemoteMachServer::GetServerProcessID() const {
-  const HvMutex::Locker lock(mLock);
-  return mCurrent.processID;
+  return mServer;
 }
 
 void XRemoteMachServer::PortDied(mach_port_t port) {
-  SInt32 processID;
+  Server dead;
   {
     const HvMutex::Locker lock(mLock);
-    const auto found = std::find_if(mIncarnations.begin(), mIncarnations.end(),
-                                    [&](const Incarnation& server) { return server.port == port; });
-    if (found == mIncarnations.end()) return;  // seen before the notice came
-    processID = found->processID;
-    mIncarnations.erase(found);
-    mCurrent = {};
+    if (port == kNoPort || mServer.port != port) return;  // seen before the notice came
+    dead = std::exchange(mServer, {});
   }
-  ServerPortDied(processID);
+  if (!dead.isWatched) mach_port_mod_refs(port, PortRight::kSend, -1);
+  ServerPortDied(dead.processID);
 }

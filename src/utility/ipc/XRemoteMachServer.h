@@ -1,8 +1,9 @@
 #pragma once
 
-#include <vector>
+#include <mutex>
 
 #include "utility/HvMutex.h"
+#include "utility/ipc/MessageProtocol.h"
 #include "utility/ipc/XMachPortDeathListener.h"
 
 /// A client's handle on a service. Finds the service when it is needed, and again after its death.
@@ -12,34 +13,32 @@ class XRemoteMachServer : public XMachPortDeathListener {
   XRemoteMachServer(const char* name, const char* dependents) : mName(name), mDependents(dependents) {}
   ~XRemoteMachServer() override;
 
-  /// None when nobody serves the name: then every request fails.
-  mach_port_t GetServerPort();
-  /// Takes a reference to send over and makes this the current server.
-  void SetServerPort(mach_port_t port, SInt32 processID);
-  /// 0 while it is not known.
-  SInt32 GetServerProcessID() const;
+  /// Where requests go, with the server's process id, which is 0 only when it does not answer. In the media server
+  /// these are its own handlers. When nobody serves the name every request fails with kSend_InvalidDestination.
+  MessageTarget GetServer();
 
-  void PortDied(mach_port_t port) override;
+  void PortDied(mach_port_t port) final;
 
  protected:
   /// Sends the family's first request to a server that was just found, and returns the process id from its answer.
-  virtual SInt32 Introduce(mach_port_t server) = 0;
-  /// Once for each server, with the process id that SetServerPort was given. Called on the thread that serves the
-  /// notices, or in GetServerPort when that thread has not come to it.
+  virtual SInt32 Introduce(const MessageTarget& server) = 0;
+  /// Once for each server, with the process id that GetServer gave. Called on the thread that serves the notices, or
+  /// in GetServer when that thread has not come to it.
   virtual void ServerPortDied(SInt32 processID) = 0;
 
   mutable HvMutex mLock{"XRemoteMachServer.mLock"};
 
  private:
-  struct Incarnation {
+  struct Server {
     mach_port_t port = kNoPort;
     SInt32 processID = 0;
+    bool isWatched = false;  // the notice of its death gives the right to send back
   };
 
-  void ForgetDeadServer();
+  Server Current() const;
 
   const char* const mName;
   const char* const mDependents;
-  Incarnation mCurrent;
-  std::vector<Incarnation> mIncarnations;  // all that have not died
+  std::mutex mConnecting;  // held until a new server has said who it is
+  Server mServer;
 };

@@ -68,6 +68,62 @@ TEST(ExtAudioFile, SeeksToFrames) {
   EXPECT_EQ(ExtAudioFileSeek(reader, -1), kExtFileError_InvalidSeek);
 }
 
+TEST(ExtAudioFile, SeeksToFramesOfTheFileAtAnyRate) {
+  const TemporaryFolder folder;
+  ExtFile writer = CreateFile(folder / "sound.au");
+  EXPECT_EQ(writer.SetClientFormat(kFloatStereo), 0);
+  std::vector<Float32> halves(2 * 40000, 0.25f);
+  std::fill(halves.begin() + 40000, halves.end(), -0.25f);
+  EXPECT_EQ(WriteFrames(writer, halves), 0);
+  EXPECT_EQ(writer.Dispose(), 0);
+
+  ExtFile reader = ExtFile::Open(folder / "sound.au");
+  EXPECT_EQ(reader.SetClientFormat(HvStreamBasicDescription(22050, HvStreamBasicDescription::kFloat32, 2, true)), 0);
+  EXPECT_EQ(ReadFrames(reader, 1000, 15000).size(), 30000u);
+  // The position is 15,000 now, but that is frame 30,000 of the file.
+  EXPECT_EQ(ExtAudioFileSeek(reader, 15000), 0);
+  EXPECT_NEAR(ReadFrames(reader, 1000, 1000).back(), 0.25, 0.01);
+}
+
+TEST(ExtAudioFile, StaysWhereItIsWhenThePacketTableIsSet) {
+  const TemporaryFolder folder;
+  ExtFile writer = CreateFile(folder / "sound.au");
+  EXPECT_EQ(writer.SetClientFormat(kFloatStereo), 0);
+  EXPECT_EQ(WriteFrames(writer, Frames(0, 10000)), 0);
+  EXPECT_EQ(writer.Dispose(), 0);
+  ExtFile reader = ExtFile::Open(folder / "sound.au");
+  EXPECT_EQ(reader.SetClientFormat(kFloatStereo), 0);
+  EXPECT_EQ(ReadFrames(reader, 1000, 3000).size(), 6000u);
+  const AudioFilePacketTableInfo info{10000, 0, 0};
+  EXPECT_EQ(ExtAudioFileSetProperty(reader, kExtFileProperty_PacketTable, sizeof info, &info), 0);
+  EXPECT_TRUE(ReadFrames(reader, 1000) == Frames(3000, 7000));
+}
+
+TEST(ExtAudioFile, KeepsTheChannelLayoutInTheFile) {
+  constexpr UInt32 kFiveOne = 0x790006;  // L R C LFE Ls Rs, as in WAVE files
+  const TemporaryFolder folder;
+  const QLRef url = FileURL(folder / "sound");
+  const AudioChannelLayout layout{kFiveOne, 0, 0, {}};
+  constexpr UInt32 kLayoutSize = offsetof(AudioChannelLayout, channelDescriptions);
+  for (const OSType fileType : {kFileType_WAVE, kFileType_AIFF, kFileType_HVF}) {
+    const UInt32 order = fileType == kFileType_WAVE ? 0u : UInt32{kStreamFormat_BigEndian};
+    const auto format = LinearPCM(48000, 6, 16, kStreamFormat_SignedInteger | kStreamFormat_Packed | order);
+    for (const bool later : {false, true}) {
+      ExtAudioFileRef file = nullptr;
+      ASSERT_EQ(
+          ExtAudioFileCreateWithURL(url, fileType, &format, later ? nullptr : &layout, kNewFile_EraseExisting, &file),
+          0);
+      if (later) {
+        EXPECT_EQ(ExtAudioFileSetProperty(file, kExtFileProperty_FileChannelLayout, kLayoutSize, &layout), 0);
+      }
+      EXPECT_EQ(ExtAudioFileDispose(file), 0);
+      const auto found = OpenFile::Read(folder / "sound").GetBytes(kFileProperty_ChannelLayout);
+      ASSERT_GE(found.size(), kLayoutSize);
+      EXPECT_EQ(LoadNative<UInt32>(found.data()), kFiveOne) << fileType << later;
+    }
+  }
+}
+
 TEST(ExtAudioFile, AnswersItsProperties) {
   const TemporaryFolder folder;
   ExtFile writer = CreateFile(folder / "sound.au");
@@ -167,6 +223,22 @@ TEST(ExtAudioFileThreads, WritesFramesOfAnAudioThread) {
     EXPECT_EQ(file.SetClientFormat(kFloatStereo), 0);
     EXPECT_TRUE(ReadFrames(file, 4096) == Frames(0, kCycles * kFrames));
   }
+}
+
+TEST(ExtAudioFileThreads, WritesInOrderWhenSomeFramesAreToWaitFor) {
+  const TemporaryFolder folder;
+  ExtFile file = CreateFile(folder / "sound.au");
+  EXPECT_EQ(file.SetClientFormat(kFloatStereo), 0);
+  constexpr UInt32 kFrames = 10000;
+  for (UInt32 block = 0; block < 20; ++block) {
+    std::vector<Float32> samples = Frames(block * kFrames, kFrames);
+    const AudioBufferList list = {1, {{2, kFrames * 8, samples.data()}}};
+    EXPECT_EQ((block % 4 == 3 ? ExtAudioFileWrite : ExtAudioFileWriteAsync)(file, kFrames, &list), 0);
+  }
+  EXPECT_EQ(file.Dispose(), 0);
+  ExtFile reader = ExtFile::Open(folder / "sound.au");
+  EXPECT_EQ(reader.SetClientFormat(kFloatStereo), 0);
+  EXPECT_TRUE(ReadFrames(reader, 4096) == Frames(0, 20 * kFrames));
 }
 
 TEST(ExtAudioFileThreads, ABusyCodecHoldsUpItsOwnFileOnly) {

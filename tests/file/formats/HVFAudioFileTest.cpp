@@ -407,6 +407,19 @@ TEST(HVFAudioFile, ContinuesRecordingsThatBrokeOff) {
   EXPECT_TRUE(std::ranges::equal(std::span(disk.bytes).last(600), audio));
 }
 
+TEST(HVFAudioFile, GrowsOverZerosBehindTheAudio) {
+  const std::vector<UInt8> audio = NoiseBytes(600);
+  std::vector<UInt8> soundData(4);
+  soundData.insert(soundData.end(), audio.begin(), audio.begin() + 400);
+  MemoryFile disk(MakeFile({{"desc", kStereo}, {"data", soundData}}));
+  disk.bytes.resize(disk.bytes.size() + 100);
+  OpenFile file = disk.Edit();
+  EXPECT_EQ(file.GetBytes(kFileProperty_ChunkIDs).size(), 2 * sizeof(OSType));
+  EXPECT_EQ(file.WritePackets(100, 50, std::span(audio).last(200)), kNoError);
+  EXPECT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(disk.Read().ReadPackets(), audio);
+}
+
 TEST(HVFAudioFile, FindsNotesBehindAudioThatBecomesShorter) {
   const std::vector<UInt8> audio = NoiseBytes(600);
   MemoryFile disk;

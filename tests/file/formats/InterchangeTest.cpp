@@ -193,6 +193,34 @@ TEST(NewFiles, LeaveTheOldOneWhenTheyCannotHoldTheFormat) {
   }
 }
 
+TEST(Chunks, AreThoseThatTheFileHas) {
+  const std::vector<UInt8> audio = NoiseBytes(400);
+  struct Case {
+    OSType fileType;
+    AudioStreamBasicDescription format;
+    std::vector<UInt8> layoutChunk;  // only the start of it
+  };
+  for (const Case& test : {
+           Case{kFileType_HVF, LinearPCM(44100, 2, 16, kBig), {'c', 'h', 'a', 'n', 0, 0, 0, 0, 0xFF, 0, 0, 0, 0, 0}},
+           Case{kFileType_AIFF, LinearPCM(44100, 2, 16, kBig), {'C', 'H', 'A', 'N', 0xFF, 0, 0, 0, 0, 0}},
+           Case{kFileType_WAVE, LinearPCM(44100, 2, 16, kLittle), {'c', 'u', 'e', ' ', 0, 0, 0, 0xFF, 0, 0}},
+       }) {
+    SCOPED_TRACE(HvX4CCString(static_cast<SInt32>(test.fileType)).get());
+    MemoryFile content;
+    OpenFile file = content.Create(test.fileType, test.format, kNewFile_NoPageAlignment);
+    ASSERT_EQ(file.WritePackets(0, 100, audio), kNoError);
+    ASSERT_EQ(file.Close(), kNoError);
+    content.bytes.insert(content.bytes.end(), test.layoutChunk.begin(), test.layoutChunk.end());
+    std::fill_n(content.bytes.begin() + 4, test.fileType == kFileType_HVF ? 0 : 4, 0x7F);
+
+    file = content.ReadToTheEnd();
+    UInt32 count = 1;
+    EXPECT_EQ(AudioFileCountUserData(file, LoadBig<UInt32>(test.layoutChunk.data()), &count), kNoError);
+    EXPECT_EQ(count, 0u);
+    EXPECT_EQ(file.ReadPackets(), audio);
+  }
+}
+
 struct FileKind {
   OSType fileType;
   AudioStreamBasicDescription format;

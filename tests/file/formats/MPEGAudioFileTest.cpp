@@ -219,6 +219,16 @@ TEST(MPEGAudioFile, RewritesPacketsOfOneSize) {
   EXPECT_EQ(OpenFile::Read(folder / "new.mp3").Get<SInt64>(kFileProperty_NumberPackets), count);
 }
 
+TEST(MPEGAudioFile, StartsWithSoundWhereNobodyKnowsInformationFrames) {
+  const TemporaryFolder folder;
+  RunTool("ffmpeg -v error -f lavfi -i sine=d=1 -c:a mp2 " + folder / "a.mp2");
+  const PacketStream stream(folder / "a.mp2");
+  OpenFile file = OpenFile::Create(folder / "new.mp2", kFileType_MP2, stream.format);
+  ASSERT_EQ(stream.Write(file, 0, 0, static_cast<UInt32>(stream.packets.size())), kNoError);
+  ASSERT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(ReadWholeFile(folder / "new.mp2"), stream.bytes);
+}
+
 TEST(MPEGAudioFile, AddsAudioBeforeTheTagAtTheEnd) {
   const TemporaryFolder folder;
   for (const char* options : {"-V 3 --id3v1-only --tt Title", "-t -b 64 --id3v1-only --tt Title"}) {
@@ -279,25 +289,11 @@ TEST(MPEGAudioFile, RefusesPacketsOutsideTheGivenBytes) {
 TEST(MPEGAudioFile, ReadsFromStorageThatCannotTellItsSize) {
   const TemporaryFolder folder;
   const std::string path = MakeMP3(folder, "-t -b 128");
-  std::vector<UInt8> content = ReadWholeFile(path);
-  const auto read = [](void* data, SInt64 position, UInt32 count, void* buffer, UInt32* outCount) {
-    const auto& bytes = *static_cast<std::vector<UInt8>*>(data);
-    const size_t start = std::min<size_t>(position, bytes.size());
-    *outCount = static_cast<UInt32>(std::min<size_t>(count, bytes.size() - start));
-    std::copy_n(bytes.begin() + static_cast<SInt64>(start), *outCount, static_cast<UInt8*>(buffer));
-    return OSStatus{kNoError};
-  };
-  AudioFileID file = nullptr;
-  ASSERT_EQ(AudioFileOpenWithCallbacks(&content, read, nullptr, nullptr, nullptr, kFileType_MP3, &file), kNoError);
-  const auto get = [&](UInt32 property, auto value) {
-    UInt32 size = sizeof value;
-    EXPECT_EQ(AudioFileGetProperty(file, property, &size, &value), kNoError);
-    return value;
-  };
-  EXPECT_NEAR(get(kFileProperty_EstimatedDuration, Float64{}), 3.4, 0.1);
-  EXPECT_EQ(get(kFileProperty_NumberPackets, SInt64{}), ProbePackets(path).size());
-  EXPECT_EQ(get(kFileProperty_NumberBytes, SInt64{}), content.size());
-  EXPECT_EQ(AudioFileClose(file), kNoError);
+  MemoryFile content(ReadWholeFile(path));
+  const OpenFile file = content.ReadToTheEnd(kFileType_MP3);
+  EXPECT_NEAR(file.Get<Float64>(kFileProperty_EstimatedDuration), 3.4, 0.1);
+  EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberPackets), ProbePackets(path).size());
+  EXPECT_EQ(file.Get<SInt64>(kFileProperty_NumberBytes), content.bytes.size());
 }
 
 TEST(MPEGAudioFile, SurvivesDamage) {

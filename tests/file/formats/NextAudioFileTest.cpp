@@ -51,6 +51,8 @@ TEST(NextAudioFile, ReadsHeadersOfManyWriters) {
            Case{"plain", Header(28, 16000, 3, 8000, 1, 16028), kNoError, 8000, 16000, 8000},
            Case{"a rate with its sign spread", Header(28, 4, 3, 0xFFFFAC44, 1, 32), kNoError, 44100, 4, 2},
            Case{"data up to the end", Header(32, 0xFFFFFFFF, 2, 8000, 1, 1024), kNoError, 8000, 992, 992},
+           Case{"no size but data", Header(28, 0, 2, 8000, 1, 1024), kNoError, 8000, 996, 996},
+           Case{"neither size nor data", Header(28, 0, 2, 8000, 1, 28), kNoError, 8000},
            Case{"an unknown encoding", Header(28, 4, 23, 8000, 1, 32), kFileError_UnsupportedDataFormat},
            Case{"data up to the end, but starting behind it", Header(2000, 0xFFFFFFFF, 2, 8000, 1, 1024),
                 kFileError_InvalidFile},
@@ -89,6 +91,18 @@ TEST(NextAudioFile, EndsWhereTheFileDoesWhenItIsEdited) {
   ASSERT_EQ(file.Close(), kNoError);
   EXPECT_EQ(content.bytes.size(), 1028);
   EXPECT_THROW(MemoryFile(Header(2000, 4, 2, 8000, 1, 1024)).Edit(), OSStatus);
+}
+
+TEST(NextAudioFile, KeepsTheAudioOfAProgramThatCrashed) {
+  MemoryFile content;
+  OpenFile file = content.Create(kFileType_NeXT, LinearPCM(44100, 2, 16, kInteger));
+  const std::vector<UInt8> audio = NoiseBytes(400);
+  ASSERT_EQ(file.WritePackets(0, 90, audio), kNoError);
+  MemoryFile left(content.bytes);
+  OpenFile again = left.Edit();
+  EXPECT_EQ(again.WritePackets(90, 10, std::span(audio).last(40)), kNoError);
+  EXPECT_EQ(again.Close(), kNoError);
+  EXPECT_EQ(left.Read().ReadPackets(), audio);
 }
 
 TEST(NextAudioFile, SurvivesDamage) {

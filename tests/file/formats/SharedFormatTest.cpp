@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "file/InfoDictionary.h"
-#include "file/formats/ChannelLayoutBytes.h"
-#include "file/formats/DataFormats.h"
+#include "file/ChannelLayoutBytes.h"
+#include "file/DataFormats.h"
 #include "file/formats/SourceBitDepth.h"
 #include "utility/ByteWriter.h"
 #include "utility/HvAudioChannelLayout.h"

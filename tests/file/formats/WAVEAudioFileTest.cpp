@@ -54,6 +54,7 @@ TEST(WAVEAudioFile, ReadsWhatIsThere) {
            {"a recording that was cut off", Wave({stereo, Chunk("data", NoiseBytes(1002), 1'000'000)}), kNoError, 1000},
            {"one with packets of 6 bytes", Wave({Format(1, 44100, 2, 24), Chunk("data", NoiseBytes(1003), 1'000'000)}),
             kNoError, 1002},
+           {"one whose recorder told no sizes", Wave({stereo, Chunk("data", NoiseBytes(1002), 0)}), kNoError, 1000},
            {"one whose format comes last", Wave({Chunk("data", NoiseBytes(40)), stereo}), kNoError, 40},
            {"a large file with an endless size",
             Wave({Chunk("ds64", sizes.Span()), stereo, Chunk("data", NoiseBytes(40))}, "RF64"), kNoError, 40},
@@ -89,6 +90,15 @@ TEST(WAVEAudioFile, DoesNotEditWhatItCouldDamage) {
   MemoryFile large = Wave({Chunk("ds64", NoiseBytes(28)), format, Chunk("data", NoiseBytes(40))}, "RF64");
   EXPECT_THROW(growing.Edit(), OSStatus);
   EXPECT_THROW(large.Edit(), OSStatus);
+}
+
+TEST(WAVEAudioFile, AppendsToRecordingsWithoutSizes) {
+  const std::vector<UInt8> audio = NoiseBytes(400);
+  MemoryFile content = Wave({Format(1, 44100, 2, 16), Chunk("data", std::span(audio).first(360), 0)});
+  OpenFile file = content.Edit();
+  EXPECT_EQ(file.WritePackets(90, 10, std::span(audio).last(40)), kNoError);
+  EXPECT_EQ(file.Close(), kNoError);
+  EXPECT_EQ(content.Read().ReadPackets(), audio);
 }
 
 TEST(WAVEAudioFile, KeepsMarkersAndOtherTexts) {

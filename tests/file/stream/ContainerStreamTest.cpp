@@ -37,6 +37,10 @@ constexpr Sample kSamples[] = {
      kFormatID_AAC},
     {"video.mp4", "-filter_complex 'testsrc=d=1:s=64x64[v]' -map 0:a -map '[v]' -c:a aac -movflags +faststart",
      kFormatID_AAC},
+    {"tracks.mp4",
+     "-filter_complex 'testsrc=d=1:s=64x64[v]' -map '[v]' -map 0:a -c:a aac -frag_duration 200000 "
+     "-movflags +frag_keyframe+empty_moov+default_base_moof+separate_moof",
+     kFormatID_AAC},
     {"dolby.mp4", "-c:a ac3 -movflags +faststart", kFormatID_AC3},
 };
 
@@ -143,6 +147,26 @@ TEST(ContainerStream, ReadsSpeechFrames) {
   const auto packets = ParseInEveryWay(file);
   Bytes frames(file.begin() + 6, file.end());
   EXPECT_TRUE(Join(packets) == frames);
+
+  // What is no speech frame ends the stream, also for good frames behind the last whole packet.
+  Bytes damaged(file.begin(), file.begin() + 6 + 20 * 13);
+  damaged.push_back(12 << 3);
+  StreamClient client;
+  EXPECT_EQ(client.Feed(damaged), kFileStreamError_InvalidFile);
+  const size_t before = client.Packets().size();
+  EXPECT_EQ(client.Flush(), 0);
+  EXPECT_EQ(client.Packets().size(), before);
+}
+
+TEST(ContainerStream, PlaysRecordingsWithoutSizes) {
+  const TemporaryFolder folder;
+  Bytes next = ReadWholeFile(Make(folder, kSamples[0]));
+  std::fill_n(next.begin() + 8, 4, 0);
+  Bytes wave = ReadWholeFile(Make(folder, kSamples[1]));
+  std::fill_n(wave.begin() + 4, 4, 0);
+  const Bytes data = {'d', 'a', 't', 'a'};
+  std::fill_n(std::search(wave.begin(), wave.end(), data.begin(), data.end()) + 4, 4, 0);
+  for (const Bytes& file : {next, wave}) EXPECT_EQ(ByteCount(ParseInEveryWay(file)), 44100 * 4u);
 }
 
 TEST(ContainerStream, HandsFramesInWAVEOverToTheirParser) {
@@ -158,7 +182,7 @@ TEST(ContainerStream, HandsFramesInWAVEOverToTheirParser) {
 
 TEST(ContainerStream, SeeksToPackets) {
   const TemporaryFolder folder;
-  for (const Sample& sample : {kSamples[0], kSamples[1]}) {
+  for (const Sample& sample : {kSamples[0], kSamples[1], kSamples[3]}) {
     SCOPED_TRACE(sample.name);
     const Bytes file = ReadWholeFile(Make(folder, sample));
     StreamClient whole;
@@ -175,7 +199,7 @@ TEST(ContainerStream, SeeksToPackets) {
     EXPECT_EQ(client.Feed(ByteSpan(file).subspan(client.Get<SInt64>(kFileProperty_DataOffset) + offset)), 0);
     ASSERT_EQ(client.Packets().size(), before + whole.Packets().size() - 20);
     EXPECT_TRUE(std::equal(whole.Packets().begin() + 20, whole.Packets().end(), client.Packets().begin() + before));
-    EXPECT_NE(AudioFileStreamSeek(client.Stream(), -1, &offset, &flags), 0);
+    EXPECT_EQ(AudioFileStreamSeek(client.Stream(), -1, &offset, &flags), kEndOfDataError);
     EXPECT_NE(AudioFileStreamSeek(client.Stream(), INT64_MAX, &offset, &flags), 0);
   }
 }

@@ -36,6 +36,18 @@ struct Register : TwoWay<701> {
   struct In {
     using Carried = Carries<PortArgument<>>;
   };
+  struct Out {
+    UInt32 listener, account;
+  };
+};
+struct Deposit : TwoWay<709> {
+  struct In {
+    UInt32 account;
+    SInt32 amount;
+  };
+  struct Out {
+    SInt32 sum;
+  };
 };
 struct Divide : TwoWay<702> {
   struct In {
@@ -99,34 +111,56 @@ struct ShortDivide : TwoWay<702> {
 };
 #pragma pack(pop)
 
+extern const MIGSubsystem& kProtocol;
+
+/// What the server keeps for a client: one record to be called back, one with a sum of his.
+class Listener final : public XMachServer::Client {
+ public:
+  using Client::Client;
+};
+class Account final : public XMachServer::Client {
+ public:
+  using Client::Client;
+
+  HvMutex mutex;
+  SInt32 sum = 0;
+};
+
 class TestServer final : public XMachServer {
  public:
-  explicit TestServer(OSStatus& status) : XMachServer(kService, kFlag_CheckIn, status) { sInstance = this; }
+  explicit TestServer(OSStatus& status) : XMachServer(kService, kFlag_CheckIn, kProtocol, status) { sInstance = this; }
   ~TestServer() override { Stop(); }
 
-  void ClientDied(Client* client) override {
-    const mach_port_t port = client->GetPort();
-    delete client;
-    --clients;
-    PortDied(port);
-  }
-
-  std::atomic<UInt32> clients = 0;
-  std::vector<mach_port_t> ports;
   static inline TestServer* sInstance = nullptr;
 };
 
+/// The sender's account, locked.
+class OpenAccount {
+ public:
+  template <class Fields>
+  OpenAccount(const MessageSender& sender, const Fields& in)
+      : mAccount(TestServer::sInstance->GetClient<Account>(sender, in.account)), mLock(mAccount->mutex) {}
+
+  Account* operator->() const { return mAccount.get(); }
+
+ private:
+  const std::shared_ptr<Account> mAccount;
+  const HvMutex::Locker mLock;
+};
+
 OSStatus HandleQueryServer(const QueryServer::In&, QueryServer::Out& out) {
-  out = {getpid(), TestServer::sInstance->clients};
+  out = {getpid(), static_cast<UInt32>(TestServer::sInstance->GetClients().size())};
   return kNoError;
 }
-OSStatus HandleRegister(const Register::In&, mach_port_t port) {
-  TestServer& server = *TestServer::sInstance;
-  auto client = std::make_unique<XMachServer::Client>(port);
-  if (const OSStatus status = server.AddMachClient(client.get())) return status;
-  client.release();
-  server.ports.push_back(port);
-  ++server.clients;
+OSStatus HandleRegister(const MessageSender& sender, const Register::In&, mach_port_t port, Register::Out& out) {
+  const auto listener = std::make_shared<Listener>(port, sender);
+  const auto account = std::make_shared<Account>(port, sender);
+  out = {listener->SerialNumber(), account->SerialNumber()};
+  if (const OSStatus status = TestServer::sInstance->AddMachClient(listener)) return status;
+  return TestServer::sInstance->AddMachClient(account);
+}
+OSStatus HandleDeposit(OpenAccount account, const Deposit::In& in, Deposit::Out& out) {
+  out.sum = account->sum += in.amount;
   return kNoError;
 }
 OSStatus HandleDivide(const MessageSender& sender, const Divide::In& in, Divide::Out& out) {
@@ -149,7 +183,9 @@ OSStatus HandleMerge(const Merge::In& in, Merge::Out& out) {
   return kNoError;
 }
 OSStatus HandleNotify(const Notify::In& in) {
-  for (const mach_port_t port : TestServer::sInstance->ports) SendCallback<Announce>(port, {.value = in.value + 1});
+  for (const auto& listener : TestServer::sInstance->GetClients<Listener>()) {
+    SendCallback<Announce>(listener->GetPort(), {.value = in.value + 1});
+  }
   return kNoError;
 }
 OSStatus HandleGetOwnPort(const MessageSender& sender, const GetOwnPort::In&, mach_port_t& port) {
@@ -162,10 +198,12 @@ OSStatus HandleHang(const Hang::In&) {
   return kNoError;
 }
 
-constexpr auto kProtocol = MessageProtocol<Serves<QueryServer, HandleQueryServer>, Serves<Register, HandleRegister>,
-                                           Serves<Divide, HandleDivide>, Serves<Reverse, HandleReverse>,
-                                           Serves<Merge, HandleMerge>, Serves<Notify, HandleNotify>,
-                                           Serves<GetOwnPort, HandleGetOwnPort>, Serves<Hang, HandleHang>>::kSubsystem;
+constexpr auto kSubsystem =
+    MessageProtocol<Serves<QueryServer, HandleQueryServer>, Serves<Register, HandleRegister>,
+                    Serves<Divide, HandleDivide>, Serves<Reverse, HandleReverse>, Serves<Merge, HandleMerge>,
+                    Serves<Notify, HandleNotify>, Serves<GetOwnPort, HandleGetOwnPort>, Serves<Hang, HandleHang>,
+                    Serves<Deposit, HandleDeposit>>::kSubsystem;
+const MIGSubsystem& kProtocol = kSubsystem;
 
 PEER(ProtocolServer) {
   OSStatus status;
@@ -173,8 +211,7 @@ PEER(ProtocolServer) {
   std::cout << status << std::endl;
   if (status != kNoError) return 1;
   const auto& loop = RunLoop::Current();
-  loop->Add(server.GetMIGSource(server.GetMachPort(), kProtocol), RunLoop::kDefaultMode);
-  loop->Add(server.GetDeathNotificationRunLoopSource(), RunLoop::kDefaultMode);
+  if (!server.AttachToRunLoop(loop)) return 1;
   loop->Run(RunLoop::kDefaultMode, 600);
   return 0;
 }
@@ -184,8 +221,9 @@ PEER(ProtocolClient) {
   XMachReceivePort callbacks;
   callbacks.CreateMachPort();
   if (bootstrap_look_up(kService, &server) != kPort_OK) return 1;
-  for (int i = 0; i < 2; ++i) SendRequest<Register>(server, {}, callbacks.GetMachPort());
-  std::cout << "registered" << std::endl;
+  Register::Out out{};
+  SendRequest<Register>(server, {}, callbacks.GetMachPort(), out);
+  std::cout << out.account << std::endl;
   pause();
   return 0;
 }
@@ -197,18 +235,15 @@ class TestHandle final : public XRemoteMachServer {
   }
   ~TestHandle() override { StopListening(); }
 
-  std::atomic<int> deaths = 0;
+  std::atomic<SInt32> lastDead = 0;
 
  private:
-  SInt32 Introduce(mach_port_t server) override {
+  SInt32 Introduce(const MessageTarget& server) override {
     QueryServer::Out out{};
     EXPECT_EQ(SendRequest<QueryServer>(server, {}, out), kNoError);
     return out.processID;
   }
-  void ServerPortDied(SInt32 processID) override {
-    EXPECT_EQ(processID, 0);
-    ++deaths;
-  }
+  void ServerPortDied(SInt32 processID) override { lastDead = processID; }
 };
 
 class Protocol : public testing::Test {
@@ -222,14 +257,14 @@ class Protocol : public testing::Test {
   const TemporaryFolder mFolder;
 };
 
-UInt32 CountClients(mach_port_t server) {
+UInt32 CountClients(const MessageTarget& server) {
   QueryServer::Out out{};
   EXPECT_EQ(SendRequest<QueryServer>(server, {}, out), kNoError);
   return out.clients;
 }
 
 /// Every kind of message.
-void ExpectAnswers(mach_port_t server, SInt32 serverProcess) {
+void ExpectAnswers(const MessageTarget& server, SInt32 serverProcess) {
   QueryServer::Out pid{};
   EXPECT_EQ(SendRequest<QueryServer>(server, {}, pid), kNoError);
   EXPECT_EQ(pid.processID, serverProcess);
@@ -258,13 +293,27 @@ void ExpectAnswers(mach_port_t server, SInt32 serverProcess) {
   in.numbers.count = 9;
   EXPECT_EQ(SendRequest<Merge>(server, in, merged), kMIG_ArrayTooLarge);
 
+  XMachReceivePort callbacks;
+  EXPECT_EQ(callbacks.CreateMachPort(), kNoError);
+  Register::Out mine{};
+  EXPECT_EQ(SendRequest<Register>(server, {}, callbacks.GetMachPort(), mine), kNoError);
+  Deposit::Out sum{};
+  EXPECT_EQ(SendRequest<Deposit>(server, {.account = mine.account, .amount = 7}, sum), kNoError);
+  EXPECT_EQ(SendRequest<Deposit>(server, {.account = mine.account, .amount = -2}, sum), kNoError);
+  EXPECT_EQ(sum.sum, 5);
+  for (const UInt32 wrong : {mine.listener, mine.account + 100, 0u}) {
+    EXPECT_EQ(SendRequest<Deposit>(server, {.account = wrong, .amount = 1}, sum), -50);
+  }
+
+  EXPECT_EQ(SendRequest<Unknown>(server, {}), kMIG_BadIdentifier);
+  if (server.handlers) return;
+
   mach_port_t own = kNoPort;
   EXPECT_EQ(SendRequest<GetOwnPort>(server, {}, own), kNoError);
-  EXPECT_NE(own, server);
+  EXPECT_NE(own, server.port);
   EXPECT_EQ(SendRequest<QueryServer>(own, {}, pid), kNoError);
   EXPECT_EQ(mach_port_mod_refs(own, PortRight::kSend, -1), kPort_OK);
 
-  EXPECT_EQ(SendRequest<Unknown>(server, {}), kMIG_BadIdentifier);
   EXPECT_EQ(SendRequest<ShortDivide>(server, {.dividend = 1}), kMIG_BadArguments);
   EXPECT_EQ(SendRequest<QueryServer>(kNoPort, {}, pid), kSend_InvalidDestination);
 }
@@ -273,55 +322,74 @@ TEST_F(Protocol, EveryKindOfMessageIsAnsweredByAnotherProcess) {
   Peer peer("ProtocolServer");
   ASSERT_EQ(peer.Hear(), "0");
   TestHandle handle;
-  const mach_port_t server = handle.GetServerPort();
-  EXPECT_EQ(handle.GetServerProcessID(), peer.ID());
+  const MessageTarget server = handle.GetServer();
+  EXPECT_EQ(server.processID, peer.ID());
   ExpectAnswers(server, peer.ID());
+  for (int i = 0; i < 1000 && CountClients(server) != 0; ++i) usleep(1000);
 
-  // The server calls back, and learns when a client goes that had registered twice.
+  // The server calls back, and learns when a client goes that has two records.
   XMachReceivePort callbacks;
   EXPECT_EQ(callbacks.CreateMachPort(64), kNoError);
   UInt32 queueLimit = 0;
   EXPECT_EQ(mach_port_get_attributes(callbacks.GetMachPort(), &queueLimit), kPort_OK);
   EXPECT_EQ(queueLimit, 64u);
-  EXPECT_EQ(SendRequest<Register>(server, {}, callbacks.GetMachPort()), kNoError);
-  EXPECT_EQ(SendRequest<Register>(server, {}, kNoPort), -50);
-  EXPECT_EQ(SendRequest<Register>(server, {}, kDeadPort), -50);
+  Register::Out mine{};
+  EXPECT_EQ(SendRequest<Register>(server, {}, callbacks.GetMachPort(), mine), kNoError);
+  EXPECT_EQ(SendRequest<Register>(server, {}, kNoPort, mine), -50);
+  EXPECT_EQ(SendRequest<Register>(server, {}, kDeadPort, mine), -50);
   EXPECT_EQ(SendRequest<Notify>(server, {.value = 41}), kNoError);
   UInt8 announcement[128];
   EXPECT_EQ(mach_msg(announcement, {.receiveFrom = callbacks.GetMachPort(), .receiveSize = 128}), kPort_OK);
   EXPECT_EQ(LoadLittle<UInt32>(announcement + 32), 42u);
 
   Peer client("ProtocolClient");
-  EXPECT_EQ(client.Hear(), "registered");
-  EXPECT_EQ(CountClients(server), 3u);
+  const auto hisAccount = static_cast<UInt32>(std::stoul(client.Hear()));
+  Deposit::Out sum{};
+  EXPECT_EQ(SendRequest<Deposit>(server, {.account = hisAccount, .amount = 1}, sum), -50);
+  EXPECT_EQ(CountClients(server), 4u);
   for (int i = 0; i < 1000; ++i) SendRequest<Notify>(server, {.value = 1});  // nobody reads what the server then tells
-  EXPECT_EQ(CountClients(server), 3u);
+  EXPECT_EQ(CountClients(server), 4u);
   client.Kill();
-  for (int i = 0; i < 1000 && CountClients(server) != 1; ++i) usleep(1000);
-  EXPECT_EQ(CountClients(server), 1u);
+  for (int i = 0; i < 1000 && CountClients(server) != 2; ++i) usleep(1000);
+  EXPECT_EQ(CountClients(server), 2u);
 }
 
 TEST_F(Protocol, HandlesFindTheServerAgainAfterItsDeath) {
   TestHandle handle, second, busy(false);
-  EXPECT_EQ(handle.GetServerPort(), kNoPort);
-  for (int i = 1; i <= 2; ++i) {
+  EXPECT_EQ(handle.GetServer().port, kNoPort);
+  int descriptors = 0;
+  for (int i = 1; i <= 3; ++i) {
     Peer peer("ProtocolServer");
     ASSERT_EQ(peer.Hear(), "0");
-    const mach_port_t server = handle.GetServerPort();
-    EXPECT_EQ(handle.GetServerProcessID(), peer.ID());
-    EXPECT_EQ(second.GetServerPort(), server);
-    EXPECT_EQ(busy.GetServerPort(), server);
+    const SInt32 processID = peer.ID();
+    const MessageTarget server = busy.GetServer();
+    std::vector<std::thread> threads;
+    for (int j = 0; j < 4; ++j) {
+      threads.emplace_back([&, &each = j % 2 ? handle : second] {
+        const MessageTarget found = each.GetServer();
+        EXPECT_EQ(found.port, server.port);
+        EXPECT_EQ(found.processID, processID);
+      });
+    }
+    for (auto& thread : threads) thread.join();
     std::thread killer([&] {
       EXPECT_EQ(peer.Hear(), "hanging");
       peer.Kill();
     });
     EXPECT_EQ(SendRequest<Hang>(server, {}), kMIG_ServerDied);
     killer.join();
-    while (handle.deaths < i || second.deaths < i) usleep(1000);
-    EXPECT_EQ(handle.GetServerPort(), kNoPort);
-    EXPECT_EQ(busy.GetServerPort(), kNoPort);
-    EXPECT_EQ(busy.deaths, i);
+    for (const auto* each : {&handle, &second}) {
+      while (each->lastDead != processID) usleep(1000);
+    }
+    EXPECT_EQ(handle.GetServer().port, kNoPort);
+    EXPECT_EQ(busy.GetServer().port, kNoPort);
+    EXPECT_EQ(busy.lastDead, processID);
     EXPECT_EQ(SendRequest<Hang>(server, {}), kSend_InvalidDestination);
+    const int open = CountOpenDescriptors(getpid());
+    if (i > 1) {
+      EXPECT_EQ(open, descriptors);
+    }
+    descriptors = open;
   }
 }
 
@@ -436,23 +504,35 @@ TEST_F(ProtocolThreads, RunLoopThreadServesItsOwnProcess) {
   TestServer server(status);
   ASSERT_EQ(status, kNoError);
   auto* thread = new GenericRunLoopThread("test server");
-  const auto loop = thread->StartRunLoop();
-  loop->Add(server.GetMIGSource(server.GetMachPort(), kProtocol), RunLoop::kDefaultMode);
-  loop->Add(server.GetDeathNotificationRunLoopSource(), RunLoop::kDefaultMode);
-  mach_port_t port;
-  ASSERT_EQ(bootstrap_look_up(kService, &port), kPort_OK);
-  std::vector<std::thread> clients;
-  for (int i = 0; i < 4; ++i) clients.emplace_back([&] { ExpectAnswers(port, getpid()); });
-  for (auto& client : clients) client.join();
+  ASSERT_TRUE(server.AttachToRunLoop(thread->StartRunLoop()));
+  TestHandle handle;
+  const MessageTarget byMessage = handle.GetServer();
+  EXPECT_NE(byMessage.port, kNoPort);
+  gMediaServerProcessID = getpid();
+  const MessageTarget directly = handle.GetServer();
+  gMediaServerProcessID = -1;
+  EXPECT_EQ(directly.port, kNoPort);
 
+  std::vector<std::thread> clients;
+  for (int i = 0; i < 6; ++i) {
+    clients.emplace_back([&, &target = i % 2 ? directly : byMessage] { ExpectAnswers(target, getpid()); });
+  }
+  for (auto& client : clients) client.join();
+  while (!server.GetClients().empty()) usleep(1000);
+
+  // Somebody still needs a client who has gone.
+  std::shared_ptr<Account> account;
   {
     XMachReceivePort callbacks;
     EXPECT_EQ(callbacks.CreateMachPort(), kNoError);
-    EXPECT_EQ(SendRequest<Register>(port, {}, callbacks.GetMachPort()), kNoError);
-    ASSERT_EQ(server.clients, 1u);  // also orders the read below for the thread sanitizer, which sees no messages
-    EXPECT_EQ(server.ports.back(), callbacks.GetMachPort());
+    Register::Out mine{};
+    EXPECT_EQ(SendRequest<Register>(directly, {}, callbacks.GetMachPort(), mine), kNoError);
+    account = server.GetClient<Account>({}, mine.account);
+    EXPECT_EQ(account->GetPort(), callbacks.GetMachPort());
   }
-  while (server.clients != 0) usleep(1000);
+  while (!server.GetClients().empty()) usleep(1000);
+  EXPECT_EQ(account->GetProcessID(), getpid());
+  account.reset();
   thread->StopRunLoop();
 }
 

@@ -58,6 +58,12 @@ TEST(SharedAudioBufferList, IsReadByTheOtherProcess) {
   EXPECT_EQ(copy(2, 899, 2), StatusCC("bfs?"));
   EXPECT_EQ(copy(2, 950, 4), StatusCC("pkc?"));
   EXPECT_EQ(copy(2, 950, 3), StatusCC("pkc?"));  // more than the writer says there are
+
+  AudioBufferList* list;
+  AudioStreamPacketDescription* room;
+  EXPECT_EQ(shared.PrepareToWrite(Int16Format(2, false), 1000, 3, list, room), kNoError);
+  EXPECT_EQ(shared.PrepareToWrite(Int16Format(2, false), 9000, 3, list, room), kMemoryFullError);
+  EXPECT_EQ(shared.GetToken(), token);
 }
 
 TEST(SharedAudioBufferList, GrowsUnderItsNameAndRefusesWhatCannotBe) {

@@ -3,6 +3,7 @@
 #include "Sonorix/AudioFile.h"
 #include "bitstreams/AC3Header.h"
 #include "bitstreams/ACMP4BitStreams.h"
+#include "bitstreams/AMRFrames.h"
 #include "bitstreams/ISOAudioSampleEntry.h"
 #include "file/formats/SourceBitDepth.h"
 
@@ -59,7 +60,7 @@ MP4SampleDescription MP4SampleDescription::Read(const MP4Box& box) {
   const auto configuration = MP4BoxWalk(bytes.subspan(kEntryHeadSize)).Next();
   if (!configuration) return {};
   size_t entrySize = kEntryHeadSize + configuration->size;
-  if (dataFormat == FourCC("qvls") && box.size > 111) entrySize += kLayoutBoxSize;
+  if (dataFormat == kFormatID_Lossless && box.size > 111) entrySize += kLayoutBoxSize;
   entrySize = std::min(entrySize, bytes.size());
 
   MP4SampleDescription entry{.dataFormat = dataFormat};
@@ -73,14 +74,17 @@ MP4SampleDescription MP4SampleDescription::Read(const MP4Box& box) {
       ReadMPEG4Audio(entry);
       if (IsFormatAAC(entry.format.formatID)) entry.sourceBitDepth = ReadSourceBitDepth(bytes.subspan(entrySize));
       break;
-    case FourCC("ac-3"):
+    case kFormatID_AC3:
       ThrowIfError(ParseAC3MP4Cookie(entry.magicCookie.data(), cookieSize, &entry.format, &entry.channelLayoutTag));
       break;
-    case FourCC("qvls"):
+    case kFormatID_Lossless:
       ReadLossless(entry);
       break;
-    case FourCC("samr"):
-      entry.format = {.sampleRate = 8000, .formatID = dataFormat, .framesPerPacket = 160, .channelsPerFrame = 1};
+    case kFormatID_AMR:
+      entry.format = {.sampleRate = 8000,
+                      .formatID = dataFormat,
+                      .framesPerPacket = AMRPacketFrames(entry.magicCookie),
+                      .channelsPerFrame = 1};
       entry.channelLayoutTag = kChannelLayoutTag_Mono;
       break;
   }

@@ -1,0 +1,38 @@
+#include "platform/hardware/FileDriver.h"
+
+#include <cstdio>
+#include <filesystem>
+#include <system_error>
+
+std::unique_ptr<DeviceDriver> FileDriver::Make(const std::string& outputPath, const std::string& inputPath) {
+  std::unique_ptr<WaveReader> input;
+  if (!inputPath.empty()) {
+    input = std::make_unique<WaveReader>(inputPath);
+    std::error_code error;
+    if (std::filesystem::equivalent(outputPath, inputPath, error)) {
+      throw std::system_error(EEXIST, std::generic_category(), inputPath + " is to be read and written");
+    }
+  }
+  const auto format = input ? input->Format() : PCMStreamFormat(44100, 2, 16);
+  return std::make_unique<FileDriver>(format, outputPath, std::move(input));
+}
+
+FileDriver::FileDriver(const AudioStreamBasicDescription& format, const std::string& outputPath,
+                       std::unique_ptr<WaveReader> input)
+    : HostPacedDriver(PlainSetup(format), Formats::kFixed),
+      mInput(std::move(input)),
+      mOutput(std::make_unique<WaveWriter>(outputPath, format)) {}
+
+void FileDriver::Read(SInt64, AudioBufferList& input) {
+  if (mInput) mInput->Read(input.buffers[0].data, input.buffers[0].dataByteSize);
+}
+
+void FileDriver::Write(SInt64, const AudioBufferList& output) {
+  if (!mOutput) return;
+  try {
+    mOutput->Write(output.buffers[0].data, output.buffers[0].dataByteSize);
+  } catch (const std::system_error& error) {
+    std::fprintf(stderr, "Sonorix: %s. The rest of what is played is lost.\n", error.what());
+    mOutput.reset();
+  }
+}

@@ -1,0 +1,194 @@
+#include "platform/hardware/SoundCardDriver.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <stdexcept>
+#include <utility>
+
+#include "platform/threads/Thread.h"
+
+namespace {
+
+constexpr UInt64 kSecond = 1'000'000'000;
+
+/// What moves slower than this has stopped.
+constexpr UInt64 kMostWait = kSecond;
+
+/// All cards have room for some cycles of this length.
+constexpr UInt32 kMostFrames = 1024;
+constexpr UInt32 kLeastFrames = 64;
+
+constexpr Float32 kSilence[2 * kMostFrames * 2] = {};
+
+/// How much of the distance between the card's clock and our idea of it is believed in each cycle: its answers jump.
+constexpr SInt64 kClockSmoothing = 16;
+
+void SleepFor(UInt64 nanoseconds) {
+  const timespec duration = TimespecOfHostTime(nanoseconds);
+  clock_nanosleep(CLOCK_MONOTONIC, 0, &duration, nullptr);
+}
+
+}  // namespace
+
+SoundCardDriver::Card::Card(const AlsaCalls& alsa, const std::string& name, const DeviceSetup* wanted)
+    : output(alsa, name, SND_PCM_STREAM_PLAYBACK, wanted ? &wanted->output.streams[0] : nullptr) {
+  try {
+    // The directions of a device share their sample rate.
+    auto format = wanted ? wanted->input.streams[0] : output.Format();
+    input = std::make_unique<SoundCardStream>(alsa, name, SND_PCM_STREAM_CAPTURE, &format);
+  } catch (const std::runtime_error&) {
+    // It only plays.
+  }
+}
+
+void SoundCardDriver::Card::Stop() {
+  output.Stop();
+  if (input) input->Stop();
+}
+
+DeviceSetup SoundCardDriver::Card::Setup() const {
+  DeviceSetup setup = PlainSetup(output.Format());
+  setup.leastCycleFrames = kLeastFrames;
+  setup.mostCycleFrames = kMostFrames;
+  return setup;
+}
+
+SoundCardDriver::SoundCardDriver(const std::string& name, const AlsaCalls& alsa)
+    : SoundCardDriver(name, alsa, std::make_unique<Card>(alsa, name, nullptr)) {}
+
+SoundCardDriver::SoundCardDriver(const std::string& name, const AlsaCalls& alsa, std::unique_ptr<Card> card)
+    : HostPacedDriver(card->Setup(), Formats::kFixed), mName(name), mAlsa(alsa), mCard(std::move(card)) {
+  mFinder = std::thread([this] { FindCards(); });
+}
+
+SoundCardDriver::~SoundCardDriver() {
+  mIsEnding = true;
+  dispatch_semaphore_signal(mCardIsLost);
+  mFinder.join();
+  delete mLostCard.load();
+  delete mFoundCard.load();
+}
+
+void SoundCardDriver::Begin(DeviceClock& clock, SInt64& position) {
+  HostPacedDriver::Begin(clock, position);
+  mOutputLead = 2 * mFrames;
+  mIsPlaying = true;
+  TakeFoundCard();
+  if (mCard) Play();
+}
+
+void SoundCardDriver::End() {
+  mIsPlaying = false;
+  if (mCard) mCard->Stop();
+}
+
+void SoundCardDriver::Adapt(const CyclePlan& plan) {
+  if (std::exchange(mFrames, plan.frames) != plan.frames && mIsPlaying && mCard) Play();
+}
+
+/// Begins anew with two cycles of silence ahead.
+void SoundCardDriver::Play() {
+  mCard->Stop();
+  SoundCardStream& output = mCard->output;
+  const UInt32 ahead = std::min(2 * mFrames, output.SetCycle(mFrames));
+  if (ahead < mFrames || output.Prepare() < 0 || output.Write(kSilence, ahead) < 0) return LoseCard();
+  mKeepsTime = output.Available() < output.Room();
+  mIsClockNew = true;
+  output.Start();
+  if (mCard->input) {
+    mCard->input->SetCycle(mFrames);
+    mCard->input->Prepare();
+    mCard->input->Start();
+  }
+}
+
+void SoundCardDriver::LoseCard() {
+  mLostCard = mCard.release();
+  dispatch_semaphore_signal(mCardIsLost);
+}
+
+void SoundCardDriver::TakeFoundCard() {
+  Card* const card = mFoundCard ? mFoundCard.exchange(nullptr) : nullptr;
+  if (card) mCard.reset(card);
+}
+
+void SoundCardDriver::FindCards() {
+  SetCurrentThreadName("sound card finder");
+  const DeviceSetup setup = FirstSetup();
+  while (true) {
+    dispatch_semaphore_wait(mCardIsLost);
+    if (mIsEnding) return;
+    std::fprintf(stderr, "Sonorix: nothing is heard until the sound card %s is back\n", mName.c_str());
+    delete mLostCard.exchange(nullptr);
+    while (!mFoundCard) {
+      if (dispatch_semaphore_wait(mCardIsLost, kSecond)) return;  // only the end comes now
+      try {
+        mFoundCard = new Card(mAlsa, mName, &setup);
+      } catch (const std::runtime_error&) {
+        // Not yet.
+      }
+    }
+  }
+}
+
+DeviceDriver::Waited SoundCardDriver::Wait(const CyclePlan& plan, DeviceClock& clock, SInt64& position) {
+  if (!mCard) {
+    TakeFoundCard();
+    if (mCard) Play();
+  }
+  Waited result = Waited::kEnough;
+  const UInt64 deadline = HostTimeAfter(kMostWait);
+  while (mCard && mKeepsTime) {
+    const SInt64 available = mCard->output.Available();
+    const UInt64 now = mach_absolute_time();
+    if (available == -EPIPE) {
+      position = std::max<SInt64>(position, std::llround(clock.SampleTime(now)));
+      result = Waited::kTooLong;
+      Play();
+      continue;
+    }
+    if (available < 0 || now > deadline) {
+      LoseCard();
+      break;
+    }
+    const SInt64 room = mCard->output.Room();
+    const SInt64 queued = room - available;
+    const SInt64 excess = queued - std::min<SInt64>(mFrames, room - mFrames);
+    if (excess <= 0) {
+      const auto heard = static_cast<Float64>(position + mOutputLead - queued);
+      const UInt64 expected = clock.HostTime(heard);
+      const auto error = static_cast<SInt64>(now - expected);
+      const SInt64 correction = std::exchange(mIsClockNew, false) ? error : error / kClockSmoothing;
+      clock.Set(heard, expected + static_cast<UInt64>(correction), plan.sampleRate);
+      return result;
+    }
+    SleepFor(NanosecondsOf(static_cast<Float64>(excess) / plan.sampleRate));
+  }
+  const Waited waited = HostPacedDriver::Wait(plan, clock, position);
+  return result == Waited::kEnough ? waited : result;
+}
+
+void SoundCardDriver::Read(SInt64, AudioBufferList& input) {
+  if (!mCard || !mCard->input) return;
+  SoundCardStream& stream = *mCard->input;
+  SInt64 available = stream.Available();
+  if (available == -EPIPE) {
+    stream.Prepare();
+    stream.Start();
+  }
+  AudioBuffer& buffer = input.buffers[0];
+  // A card whose input runs faster than its output is not to be heard later and later.
+  for (; available > 3 * SInt64{mFrames}; available -= mFrames) stream.Read(buffer.data, mFrames);
+  if (available >= mFrames) stream.Read(buffer.data, mFrames);
+}
+
+void SoundCardDriver::Write(SInt64, const AudioBufferList& output) {
+  if (!mCard) return;
+  const SInt64 written = mCard->output.Write(output.buffers[0].data, mFrames);
+  if (written < 0 && written != -EPIPE && written != -EAGAIN) LoseCard();
+}
+
+void SoundCardDriver::Silence() {
+  if (mCard) Play();
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <thread>
+
+#include "platform/dispatch/Semaphore.h"
+#include "platform/hardware/HostPacedDriver.h"
+#include "platform/hardware/SoundCard.h"
+
+/// Plays on a sound card and hears its input. While the card is gone it keeps time by the host's clock.
+class SoundCardDriver final : public HostPacedDriver {
+ public:
+  /// Throws std::runtime_error when there is no such card to play on. Where it has no input, the input is silent.
+  explicit SoundCardDriver(const std::string& name, const AlsaCalls& alsa = AlsaCalls::Load());
+  ~SoundCardDriver() override;
+
+  void Begin(DeviceClock& clock, SInt64& position) override;
+  void Adapt(const CyclePlan& plan) override;
+  Waited Wait(const CyclePlan& plan, DeviceClock& clock, SInt64& position) override;
+  void Read(SInt64 position, AudioBufferList& input) override;
+  void Write(SInt64 position, const AudioBufferList& output) override;
+  void Silence() override;
+  void End() override;
+
+ private:
+  struct Card {
+    Card(const AlsaCalls& alsa, const std::string& name, const DeviceSetup* wanted);
+
+    DeviceSetup Setup() const;
+    void Stop();
+
+    SoundCardStream output;
+    std::unique_ptr<SoundCardStream> input;  // null when the card has none
+  };
+
+  SoundCardDriver(const std::string& name, const AlsaCalls& alsa, std::unique_ptr<Card> card);
+
+  void Play();
+  void LoseCard();
+  void TakeFoundCard();
+  void FindCards();
+
+  const std::string mName;
+  const AlsaCalls& mAlsa;
+
+  // The device's thread's own.
+  std::unique_ptr<Card> mCard;  // null while it is gone
+  UInt32 mFrames = 0;           // of a cycle
+  SInt64 mOutputLead = 0;
+  bool mKeepsTime = true;    // the card takes samples at the pace at which it plays them
+  bool mIsClockNew = false;  // it has started and its clock has not been read since
+  bool mIsPlaying = false;
+
+  // Another thread closes a card that is gone and opens it when it is back: both may take long.
+  std::atomic<Card*> mLostCard{nullptr};
+  std::atomic<Card*> mFoundCard{nullptr};
+  std::atomic<bool> mIsEnding{false};
+  const dispatch_semaphore_t mCardIsLost = dispatch_semaphore_create(0);
+  std::thread mFinder;
+};

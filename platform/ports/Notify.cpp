@@ -1,0 +1,119 @@
+#include "platform/ports/Notify.h"
+
+#include <fcntl.h>
+#include <limits.h>
+#include <sys/inotify.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "platform/ports/RuntimeDirectory.h"
+#include "platform/runtime/QLPropertyListFile.h"
+#include "platform/threads/Descriptor.h"
+#include "platform/threads/PerProcess.h"
+#include "platform/threads/Thread.h"
+
+// A notice is an empty file in the folder of this user's processes. Whoever posts it closes the file after opening it
+// for writing, which the kernel tells all those that watch the folder.
+
+namespace {
+
+std::string FileOfNotice(const char* name) {
+  return name && QLIsPlainFileName(name) ? std::string("notice-") + name : "";
+}
+
+struct Registration {
+  const NotifyToken token;
+  const std::string file;
+  const dispatch_queue_t queue;
+  const dispatch_function_t function;
+  void* const context;
+  std::atomic<bool> isCallQueued{false};
+  std::atomic<bool> isCancelled{false};
+};
+
+/// Reads the kernel's notices on a thread of its own.
+class Watcher {
+ public:
+  Watcher() {
+    const Descriptor folder(OpenRuntimeDirectory());
+    const std::string path = "/proc/self/fd/" + std::to_string(folder.Get());
+    mIsWatching = folder.Get() >= 0 && inotify_add_watch(mEvents.Get(), path.c_str(), IN_CLOSE_WRITE) >= 0;
+    if (mIsWatching) std::thread([this] { Run(); }).detach();
+  }
+
+  NotifyToken Add(std::string file, const dispatch_queue_t& queue, dispatch_function_t function, void* context) {
+    if (!mIsWatching) return 0;
+    const std::lock_guard lock(mMutex);
+    mRegistrations.push_back(std::make_shared<Registration>(++mLastToken, std::move(file), queue, function, context));
+    return mLastToken;
+  }
+
+  void Remove(NotifyToken token) {
+    const std::lock_guard lock(mMutex);
+    const auto found = std::ranges::find(mRegistrations, token, [](const auto& each) { return each->token; });
+    if (found == mRegistrations.end()) return;
+    (*found)->isCancelled = true;
+    mRegistrations.erase(found);
+  }
+
+ private:
+  void Run() {
+    SetCurrentThreadName("notices");
+    alignas(inotify_event) char events[16 * (sizeof(inotify_event) + NAME_MAX + 1)];
+    while (true) {
+      const ssize_t size = read(mEvents.Get(), events, sizeof events);
+      if (size < 0 && errno != EINTR) return;
+      for (ssize_t position = 0; position < size;) {
+        const auto& event = *reinterpret_cast<const inotify_event*>(events + position);
+        position += static_cast<ssize_t>(sizeof event + event.len);
+        // After too many notices at once the kernel no longer knows which.
+        Call(event.mask & IN_Q_OVERFLOW ? nullptr : event.len ? event.name : "");
+      }
+    }
+  }
+
+  /// Those who wait for the file; for null all.
+  void Call(const char* file) {
+    const std::lock_guard lock(mMutex);
+    for (const auto& registration : mRegistrations) {
+      if ((file && registration->file != file) || registration->isCallQueued.exchange(true)) continue;
+      dispatch_async(registration->queue, [registration] {
+        registration->isCallQueued = false;
+        if (!registration->isCancelled) registration->function(registration->context);
+      });
+    }
+  }
+
+  const Descriptor mEvents{inotify_init1(IN_CLOEXEC)};
+  bool mIsWatching;
+  std::mutex mMutex;
+  std::vector<std::shared_ptr<Registration>> mRegistrations;
+  NotifyToken mLastToken = 0;
+};
+
+}  // namespace
+
+NotifyToken notify_register_dispatch(const char* name, const dispatch_queue_t& queue, dispatch_function_t function,
+                                     void* context) {
+  std::string file = FileOfNotice(name);
+  if (file.empty() || !queue || !function) return 0;
+  return PerProcess<Watcher>().Add(std::move(file), queue, function, context);
+}
+
+void notify_cancel(NotifyToken token) {
+  if (token) PerProcess<Watcher>().Remove(token);
+}
+
+bool notify_post(const char* name) {
+  const std::string file = FileOfNotice(name);
+  const Descriptor folder(OpenRuntimeDirectory());
+  if (file.empty() || folder.Get() < 0) return false;
+  const Descriptor notice(openat(folder.Get(), file.c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+  return notice.Get() >= 0;
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "queue/engine/AQIONodeClient.h"
+
+/// A sample time that nobody has set.
+inline constexpr SInt64 kNoSampleTime = -2147483648;
+
+/// The client's next cycle begins a new timeline. While the I/O thread is not at work on the client.
+void ResetClientTime(AQIONodeClient& client);
+
+/// Gives the client its time for the frames of this cycle. The rate is how fast the client's samples pass by while it
+/// plays. For the I/O thread.
+void StepClientTime(AQIONodeClient& client, UInt32 frames, Float64 rate = 1);

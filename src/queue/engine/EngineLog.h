@@ -1,0 +1,10 @@
+#pragma once
+
+#include "utility/Status.h"
+#include "utility/XLog.h"
+
+/// One line about the engine, when its messages of that level are wanted. Never on an I/O thread.
+template <class... Arguments>
+void LogEngine(SInt32 level, const char* format, Arguments... arguments) {
+  if (XLog::LogEnabled(level, FourCC("aqme"))) XLog::Log(level, format, arguments...);
+}

@@ -1,0 +1,58 @@
+#include "queue/engine/InputConverter.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/Saturate.h"
+#include "queue/engine/AQIONodeClient.h"
+
+namespace engine {
+
+namespace {
+
+constexpr UInt32 kSpareFrames = 16;
+constexpr OSStatus kNoMoreThisCycle = 1;
+constexpr UInt32 kRateAlgorithmProperty = FourCC("srca");  // kSampleRateConverter_...
+
+}  // namespace
+
+InputConverter::InputConverter(const HvStreamBasicDescription& from, const AQIONodeClient& recorder,
+                               UInt32 maximumFrames)
+    : mCapacity(SaturateTo<UInt32>(maximumFrames * recorder.ioFormat.sampleRate / from.sampleRate) + kSpareFrames),
+      mOutput("", recorder.ioFormat) {
+  mOutput.AllocateBuffers(mCapacity * recorder.ioFormat.bytesPerFrame);
+  ThrowIfError(AudioConverterNew(&from, &recorder.ioFormat, &mConverter));
+  // Where the rates are equal there is no quality to set.
+  const auto set = [&](UInt32 property, auto value) {
+    AudioConverterSetProperty(mConverter, property, sizeof value, &value);
+  };
+  if (recorder.sampleRateConverterAlgorithm != 0) {
+    set(kRateAlgorithmProperty, recorder.sampleRateConverterAlgorithm);
+  }
+  if (recorder.sampleRateConverterQuality >= 0) {
+    set(kConverterProperty_SampleRateQuality, recorder.sampleRateConverterQuality);
+  }
+}
+
+const AudioBufferList* InputConverter::Convert(const AudioBufferList& input, UInt32& ioFrames) {
+  mInput = &input;
+  mInputFrames = ioFrames;
+  ioFrames = mCapacity;
+  AudioBufferList& output = mOutput.GetBufferList();
+  for (AudioBuffer& buffer : Buffers(output)) buffer.dataByteSize = mOutput.Capacity();
+  const OSStatus status = AudioConverterFillComplexBuffer(mConverter, InputProc, this, &ioFrames, &output, nullptr);
+  return status == kNoError || status == kNoMoreThisCycle ? &output : nullptr;
+}
+
+OSStatus InputConverter::InputProc(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData,
+                                   AudioStreamPacketDescription**, void* client) {
+  auto& self = *static_cast<InputConverter*>(client);
+  const AudioBufferList* const input = std::exchange(self.mInput, nullptr);
+  *ioPackets = 0;
+  if (!input) return kNoMoreThisCycle;
+  std::copy_n(input->buffers, std::min(ioData->numberBuffers, input->numberBuffers), ioData->buffers);
+  *ioPackets = self.mInputFrames;
+  return kNoError;
+}
+
+}  // namespace engine

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Sonorix/AudioConverter.h"
+#include "utility/HvBufferList.h"
+
+class AQIONodeClient;
+
+namespace engine {
+
+/// Turns what a device has captured in a cycle into a recorder's format.
+class InputConverter {
+ public:
+  /// Throws when there is no such conversion.
+  InputConverter(const HvStreamBasicDescription& from, const AQIONodeClient& recorder, UInt32 maximumFrames);
+  ~InputConverter() { AudioConverterDispose(mConverter); }
+  InputConverter(const InputConverter&) = delete;
+  InputConverter& operator=(const InputConverter&) = delete;
+
+  /// For the I/O thread. Null when the conversion fails; the buffers stay until the next call.
+  const AudioBufferList* Convert(const AudioBufferList& input, UInt32& ioFrames);
+
+  AudioConverterRef Converter() const { return mConverter; }
+
+ private:
+  static OSStatus InputProc(AudioConverterRef converter, UInt32* ioPackets, AudioBufferList* ioData,
+                            AudioStreamPacketDescription** outPacketDescriptions, void* self);
+
+  AudioConverterRef mConverter = nullptr;
+  const UInt32 mCapacity;  // frames
+  HvBufferList mOutput;
+  const AudioBufferList* mInput = nullptr;  // of this cycle, until the converter has taken it
+  UInt32 mInputFrames = 0;
+};
+
+}  // namespace engine

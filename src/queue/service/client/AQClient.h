@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+
+#include "platform/runloop/RunLoop.h"
+#include "utility/ipc/XMachPort.h"
+
+class GenericRunLoopThread;
+
+/// Where the server's callbacks reach an application: a port that is served on one of its run loops, or on a thread of
+/// the library's own. Lives as long as a queue uses it.
+class AQClient : public XBasicMIGServer {
+ public:
+  /// Null is a thread of its own, whatever the mode. Throws when there is no port to be had.
+  AQClient(std::shared_ptr<RunLoop> loop, std::string_view mode);
+  ~AQClient();
+
+  bool Matches(const std::shared_ptr<RunLoop>& loop, std::string_view mode) const;
+  bool IsOnItsThread() const { return RunLoop::Current() == mLoop; }
+  /// On its thread: serves what has come, but nothing else that waits for the run loop. False when nothing came.
+  bool ServeCallback();
+
+ private:
+  GenericRunLoopThread* const mThread;  // null on the application's loop; deletes itself
+  const std::shared_ptr<RunLoop> mLoop;
+  const std::string mMode;
+};

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "Sonorix/AudioQueue.h"
+#include "platform/runtime/QLRef.h"
+#include "queue/engine/XAudioTimeStamp.h"
+
+struct AQBuffer;
+
+/// What a queue's client wants done, in its turn. Control threads make it, the converter thread carries it out.
+struct AQCommand {
+  enum Kind : UInt32 { kNull, kBuffer, kSilence, kFlush, kStop, kDispose, kSetCookie, kSetCodecPropertyData };
+
+  static const char* Name(Kind kind);
+  /// Lines for PrintObject.
+  void Show(FILE* file) const;
+
+  Kind kind = kNull;
+  AQBuffer* buffer = nullptr;                              // counts as enqueued
+  std::vector<AudioStreamPacketDescription> descriptions;  // all inside the buffer
+  std::vector<AudioQueueParameterEvent> parameterEvents;   // take effect with the first frame
+  XAudioTimeStamp startTime;
+  UInt32 packets = 0;
+  UInt32 frames = 0;  // as far as the format tells before decoding
+  UInt32 trimAtStart = 0;
+  UInt32 trimAtEnd = 0;
+  bool endsTheStream = false;
+  QLRef data;    // a cookie, or a codec's property and its value
+  QLRef object;  // one that the data refers to
+
+  // The converter's marks.
+  bool isTaken = false;       // by the decoder
+  UInt32 packetsWritten = 0;  // while recording
+};

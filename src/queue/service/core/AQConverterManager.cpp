@@ -1,0 +1,122 @@
+#include "queue/service/core/AQConverterManager.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "queue/service/core/AudioQueueObject.h"
+
+namespace {
+
+constexpr UInt32 kPriority = 60;
+constexpr useconds_t kShortRestMicroseconds = 1000;
+
+}  // namespace
+
+AQConverterThread::AQConverterThread(AQConverterManager& manager, std::string key)
+    : HvPThread(ConverterThreadEntry, this, kPriority, !key.empty(), true, "AQConverterThread"),
+      mManager(manager),
+      mKey(std::move(key)) {}
+
+void* AQConverterThread::ConverterThreadEntry(void* thread) {
+  static_cast<AQConverterThread*>(thread)->Run();
+  return nullptr;
+}
+
+void AQConverterThread::Run() {
+  mThreadID = CurrentThread();
+  while (!mManager.Retire(*this)) {
+    const UInt32 seen = mWakeUps;
+    switch (RunQueues()) {
+      case kNone:
+        break;
+      case kShort:
+        usleep(kShortRestMicroseconds);
+        break;
+      case kUntilWoken:
+        mWakeUps.wait(seen);
+        break;
+    }
+  }
+}
+
+AQConverterThread::Rest AQConverterThread::RunQueues() {
+  Rest rest = kUntilWoken;
+  for (size_t i = 0;; ++i) {
+    std::shared_ptr<AudioQueueObject> queue;
+    {
+      const std::lock_guard lock(mQueuesLock);
+      if (i >= mQueues.size()) return rest;
+      queue = mQueues[i];
+      mCurrent = queue.get();
+    }
+    using Step = AudioQueueObject::StepResult;
+    Step step = Step::kIdle;
+    try {
+      step = queue->RunConverter(0);
+    } catch (...) {
+      // One queue's trouble is not that of the others.
+    }
+    if (step == Step::kMore) rest = kNone;
+    if (step == Step::kTryAgainSoon) rest = std::min(rest, kShort);
+    {
+      const std::lock_guard lock(mQueuesLock);
+      mCurrent = nullptr;
+    }
+    mStepDone.notify_all();
+  }
+}
+
+void AQConverterThread::Add(std::shared_ptr<AudioQueueObject> queue) {
+  {
+    const std::lock_guard lock(mQueuesLock);
+    mQueues.push_back(std::move(queue));
+  }
+  Wake();
+}
+
+void AQConverterThread::RemoveQueue(const AudioQueueObject& queue) {
+  std::shared_ptr<AudioQueueObject> removed;  // may be the last reference
+  std::unique_lock lock(mQueuesLock);
+  const auto place = std::find_if(mQueues.begin(), mQueues.end(), [&](const auto& one) { return one.get() == &queue; });
+  if (place != mQueues.end()) {
+    removed = std::move(*place);
+    mQueues.erase(place);
+  }
+  ++mRemovers;
+  if (mThreadID != CurrentThread()) mStepDone.wait(lock, [&] { return mCurrent != &queue; });
+  --mRemovers;
+  Wake();
+}
+
+bool AQConverterThread::IsIdle() {
+  const std::lock_guard lock(mQueuesLock);
+  return mQueues.empty() && mRemovers == 0;
+}
+
+AQConverterManager& AQConverterManager::Get() {
+  static auto& sManager = *new AQConverterManager;  // its threads outlive the end of main
+  return sManager;
+}
+
+AQConverterThread& AQConverterManager::AddQueueToThread(std::shared_ptr<AudioQueueObject> queue,
+                                                        const std::string& key) {
+  const std::lock_guard lock(mConverterThreadStartStopLock);
+  auto& thread = mThreads[key];
+  if (!thread) {
+    auto created = std::unique_ptr<AQConverterThread>(new AQConverterThread(*this, key));
+    created->Add(std::move(queue));
+    created->Start();
+    thread = created.release();
+  } else {
+    thread->Add(std::move(queue));
+  }
+  return *thread;
+}
+
+bool AQConverterManager::Retire(AQConverterThread& thread) {
+  const std::lock_guard lock(mConverterThreadStartStopLock);
+  if (!thread.IsIdle()) return false;
+  mThreads.erase(thread.mKey);
+  return true;
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "queue/engine/AQIONode.h"
+#include "queue/service/core/ConverterConnection.h"
+
+/// What a queue wants of the node through which it plays or records.
+struct IONodeRequest {
+  bool isInput = false;
+  std::string device;  // one of the names below, or a device's UID
+  /// For AC-3 that goes out as it is: the sample rate of the data.
+  std::optional<Float64> passThroughRate;
+  /// For rendering without a device.
+  const HvStreamBasicDescription* offlineFormat = nullptr;
+  const HvAudioChannelLayout* offlineLayout = nullptr;
+};
+
+inline constexpr const char* kDeviceName_DefaultOutput = "AQDefaultOutput";
+inline constexpr const char* kDeviceName_DefaultInput = "AQDefaultInput";
+inline constexpr const char* kDeviceName_SystemOutput = "AQSystemOutput";
+inline constexpr const char* kDeviceName_OfflineRender = "AQOfflineRender";
+
+/// Stages of a queue's way through its node.
+inline constexpr EProcessorID kProcessor_TimePitch = SONORIX_4CC("tmpt");
+inline constexpr EProcessorID kProcessor_Equalizer = SONORIX_4CC("p_eq");
+
+/// Finds the nodes of queues. They are given back when the pointer ends.
+class IONodeFinder {
+ public:
+  using Function = std::function<std::shared_ptr<AQIONode>(const IONodeRequest&)>;
+
+  /// Null when there is no such device. Throws when it cannot be used.
+  static std::shared_ptr<AQIONode> Find(const IONodeRequest& request) { return Finder()(request); }
+  /// For whoever has other nodes than those of the devices.
+  static void Use(Function function) { Finder() = std::move(function); }
+
+ private:
+  static Function& Finder();
+};
+
+/// A queue's place at a node, with its converter.
+class IONodeConnection {
+ public:
+  /// Throws when the node refuses the queue.
+  IONodeConnection(AudioQueueObject& queue, std::shared_ptr<AQIONode> node);
+  ~IONodeConnection();
+  IONodeConnection(const IONodeConnection&) = delete;
+  IONodeConnection& operator=(const IONodeConnection&) = delete;
+
+  AQIONode& Node() { return *mNode; }
+  /// Moves the queue and keeps what it has decoded.
+  void SetIONode(std::shared_ptr<AQIONode> node);
+
+  /// Null until it is needed.
+  ConverterConnection* Converter() { return mConverter.get(); }
+  /// Makes it if it is not there yet, with the I/O thread out, or throws.
+  ConverterConnection& GetConverter();
+
+  /// The node's device or the queue's wishes have changed. With the converter thread and the I/O thread out.
+  void ChangeIOFormat();
+
+ private:
+  void Join();
+
+  AudioQueueObject& mQueue;
+  std::shared_ptr<AQIONode> mNode;
+  std::unique_ptr<ConverterConnection> mConverter;
+};

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <vector>
+
+#include "Sonorix/AudioQueue.h"
+#include "queue/engine/XAudioTimeStamp.h"
+#include "queue/service/core/AudioRingAllocator.h"
+#include "utility/HvBufferList.h"
+
+struct AQBuffer;
+class ScheduledSliceAllocator;
+
+/// A stretch of audio on its way to be played. The converter thread fills it and schedules it; then it is the player's
+/// until it comes back as played.
+struct ScheduledSlice {
+  ScheduledSlice(ScheduledSliceAllocator& allocator, const HvStreamBasicDescription& format)
+      : allocator(allocator), audio(format) {}
+
+  ScheduledSliceAllocator& allocator;
+  ScheduledSlice* next = nullptr;
+
+  BufferListStorage audio;  // without data: silence
+  UInt32 frames = 0;
+  /// On the queue's timeline, or a host time. Without either the slice follows the one before.
+  XAudioTimeStamp time;
+  std::vector<AudioQueueParameterEvent> parameterEvents;  // take effect with the first frame
+
+  AudioRingAllocator::Range memory;  // of decoded audio
+  AQBuffer* buffer = nullptr;        // which goes back to the client when the slice has been played
+
+  // The player's marks.
+  bool hasBegun = false;
+  bool endedTheStream = false;  // nothing followed, nor was to follow
+};

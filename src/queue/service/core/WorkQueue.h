@@ -1,0 +1,42 @@
+#pragma once
+
+#include <atomic>
+#include <list>
+#include <mutex>
+
+#include "queue/service/core/AQCommand.h"
+
+/// The commands that wait for a queue's converter thread, in order. Control threads add them. Only who holds the
+/// queue's converter lock looks at the head or takes commands away.
+class WorkQueue {
+ public:
+  /// What the I/O thread may know of the command at the head.
+  struct HeadFacts {
+    AQCommand::Kind kind = AQCommand::kNull;  // of no command
+    UInt32 frameCapacity = 0;                 // of a buffer to record into
+  };
+
+  /// Throws -108 when the client lets too many wait.
+  void Add(AQCommand command);
+  /// Null when there is none.
+  AQCommand* Head();
+  void RemoveHead();
+  std::list<AQCommand> TakeAll();
+
+  HeadFacts GetHeadFacts() const { return mHead.load(std::memory_order_relaxed); }
+  bool IsEmpty() const { return GetHeadFacts().kind == AQCommand::kNull; }
+
+  /// Calls function(command) for each.
+  template <class Function>
+  void ForEach(Function&& function) const {
+    const std::lock_guard lock(mLock);
+    for (const AQCommand& command : mCommands) function(command);
+  }
+
+ private:
+  void UpdateHeadFacts();
+
+  mutable std::mutex mLock;
+  std::list<AQCommand> mCommands;
+  std::atomic<HeadFacts> mHead;
+};

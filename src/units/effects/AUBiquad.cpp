@@ -1,0 +1,123 @@
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <numbers>
+
+#include "platform/Saturate.h"
+#include "units/effects/filters/BiquadCoefficients.h"
+#include "units/effects/filters/Biquad_8dot24.h"
+#include "units/framework/AUEffectBase.h"
+#include "units/framework/AUMethods.h"
+#include "units/framework/BuiltInUnits.h"
+#include "utility/MediaServer.h"
+
+namespace {
+
+enum : UInt32 {
+  kType = SONORIX_4CC("bqtp"),
+  kFrequency = SONORIX_4CC("freq"),
+  kGain = SONORIX_4CC("gain"),
+  kBandwidth = SONORIX_4CC("bdwt")
+};
+enum { kLowPass, kHighPass, kParametric };
+
+constexpr const char* kTypeNames[] = {"Low Pass", "High Pass", "Parametric"};
+constexpr AUParameterRow kParameters[] = {
+    {.id = kType,
+     .name = "type",
+     .unit = kParameterUnit_Indexed,
+     .minimum = kLowPass,
+     .maximum = kParametric,
+     .defaultValue = kParametric,
+     .valueNames = kTypeNames},
+    {kFrequency, "frequency", kParameterUnit_Hertz, 5, AUParameterMaximum::OfSampleRate(0.49), 1000},
+    {kGain, "gain", kParameterUnit_Decibels, -96, 24, 0},            // of the parametric type
+    {kBandwidth, "bandwidth", kParameterUnit_Octaves, 0.001, 7, 1},  // likewise
+};
+
+/// One fixed-point filter section, for the media server's own paths.
+class AUBiquad : public AUEffectBase {
+ public:
+  explicit AUBiquad(AudioComponentInstance instance) : AUEffectBase(instance, HvStreamBasicDescription::kFixed824) {
+    UseFormat({44100, HvStreamBasicDescription::kFixed824, 2, true});
+    UseParameters(kParameters);
+  }
+
+  void Initialize() override {
+    AUEffectBase::Initialize();
+    mProcess = Biquad_8dot24::CreateProcessProcForFormats(Input(0).GetStreamFormat(), Output(0).GetStreamFormat());
+    if (mProcess.Form() != Biquad_8dot24::ProcessProc::kAllChannels) Throw(kUnitError_FormatNotSupported);
+    mFilter.Reset();
+    mSeenChanges = ParameterChanges() - 1;
+  }
+
+  void Reset(UInt32 scope, UInt32 element) override {
+    mFilter.Reset();
+    AUEffectBase::Reset(scope, element);
+  }
+
+  OSStatus ProcessBufferLists(UInt32&, const AudioBufferList& input, AudioBufferList& output, UInt32 frames) override {
+    const AudioBuffer& source = input.buffers[0];
+    AudioBuffer& destination = output.buffers[0];
+    if (ShouldBypassEffect() || mProcess.Form() == Biquad_8dot24::ProcessProc::kNone) {
+      if (source.data != destination.data) {
+        std::memcpy(destination.data, source.data, std::min(source.dataByteSize, destination.dataByteSize));
+      }
+      return kNoError;
+    }
+    const UInt32 changes = ParameterChanges();
+    if (std::exchange(mSeenChanges, changes) != changes) CalculateCoefficients();
+    mProcess(source.data, destination.data, frames, mFilter);
+    return kNoError;
+  }
+
+  bool SupportsTail() override { return true; }
+  Float64 GetTailTime() override { return 0.02; }
+
+  std::span<const AUChannelInfo> SupportedNumChannels() override {
+    static constexpr AUChannelInfo kMonoOrStereo[] = {{2, 2}, {1, 1}};
+    return kMonoOrStereo;
+  }
+  bool ValidFormat(UInt32, UInt32, const HvStreamBasicDescription& format) override {
+    const auto samples = SamplesOf(format);
+    return (samples == HvStreamBasicDescription::kFixed824 || samples == HvStreamBasicDescription::kInt16) &&
+           (format.channelsPerFrame == 1 || (format.channelsPerFrame == 2 && format.IsInterleaved()));
+  }
+
+ private:
+  /// What is out of range lets everything pass. The history stays, so that a change does not click.
+  void CalculateCoefficients() {
+    const Float64 sampleRate = GetSampleRate();
+    const Float64 frequency = Globals().GetParameter(kFrequency);
+    const Float64 gain = Globals().GetParameter(kGain);
+    BiquadCoefficients section;
+    if (sampleRate > 0 && frequency <= 0.49 * sampleRate) {
+      const Float64 w = 2 * std::numbers::pi * frequency / sampleRate;
+      switch (SaturateTo<UInt32>(Globals().GetParameter(kType))) {
+        case kLowPass:
+          section.Set(BiquadCoefficients::kLowPass, w, 0);
+          break;
+        case kHighPass:
+          section.Set(BiquadCoefficients::kHighPass, w, 0);
+          break;
+        case kParametric: {
+          // Boost and cut by the same amount cancel each other.
+          const Float64 octaves = Globals().GetParameter(kBandwidth);
+          const Float64 Q = 1 / (2 * std::sinh(std::numbers::ln2 / 2 * octaves * w / std::sin(w)));
+          section.SetQ(BiquadCoefficients::kParametric, w, Q * std::pow(10, gain / 40), gain);
+        }
+      }
+    }
+    mFilter.SetCoefficients(section.a1, section.a2, section.b0, section.b1, section.b2);
+  }
+
+  Biquad_8dot24::State mFilter;
+  Biquad_8dot24::ProcessProc mProcess;
+  UInt32 mSeenChanges = 0;
+};
+
+}  // namespace
+
+extern constexpr BuiltInUnit kBiquadUnit{kComponentType_EffectUnit, kUnitSubtype_Biquad, "Quorvel: AUBiquad",
+                                         APFactory<AUBaseProcessLookup, AUBiquad>::Factory,
+                                         kComponentFlag_MediaServerOnly};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "units/effects/filters/IIRFilter.h"
+
+/// One filter section of one channel. Frequencies are parts of half the sample rate. Parameters that cannot be designed
+/// let everything pass.
+class Biquad {
+ public:
+  /// The higher the resonance in dB, the softer the corner.
+  void GetLopassParams(Float64 frequency, Float64 resonance);
+  void GetHipassParams(Float64 frequency, Float64 resonance);
+  void GetLowShelfParams(Float64 frequency, Float64 gain);
+  void GetHighShelfParams(Float64 frequency, Float64 gain);
+  BiquadCoefficients& Coefficients() { return mCoefficients; }
+
+  void Reset() { mHistory = {}; }
+
+  void Process(const Float32* source, Float32* destination, UInt32 frames, UInt32 sourceStride,
+               UInt32 destinationStride);
+  /// The same in single precision.
+  void Process_Float32(const Float32* source, Float32* destination, UInt32 frames, UInt32 sourceStride,
+                       UInt32 destinationStride);
+
+ private:
+  BiquadCoefficients mCoefficients;
+  BiquadHistory<Float64> mHistory;
+};

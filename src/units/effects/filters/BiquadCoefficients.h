@@ -1,0 +1,44 @@
+#pragma once
+
+#include <span>
+
+#include "Sonorix/AudioUnit.h"
+#include "utility/Status.h"
+
+/// A second-order filter section: (b0 + b1/z + b2/z²) / (1 + a1/z + a2/z²).
+struct BiquadCoefficients {
+  enum Type : UInt32 {
+    kGain,
+    kLowPass,
+    kHighPass,
+    kBandPass,  // 0 dB at the peak
+    kBandStop,
+    kAllPass,
+    kParametric,
+    kLowShelf,
+    kHighShelf,
+    kDoublePoleLowPass,
+    kParametricByBandwidth  // Q is the frequency over the bandwidth, which narrows with the gain
+  };
+
+  // Frequencies are angles a sample, gains dB. A frequency of 0 or less gives the section that does nothing and
+  // kParameterError; one above 0.99 π counts as that.
+
+  OSStatus Set(Type type, Float64 frequency, Float64 gain);
+  OSStatus SetQ(Type type, Float64 frequency, Float64 Q, Float64 gain);
+  /// The bandwidth in octaves.
+  OSStatus SetBW(Type type, Float64 frequency, Float64 bandwidth, Float64 gain);
+  void SetBypass() { *this = {}; }
+
+  /// Whether it has no more to say than a factor.
+  bool IsGainOnly() const { return a1 == 0 && a2 == 0 && b1 == 0 && b2 == 0; }
+
+  Float64 a1 = 0, a2 = 0, b0 = 1, b1 = 0, b2 = 0;
+
+ private:
+  OSStatus Design(Type type, Float64 frequency, Float64 Q, Float64 gain);
+};
+
+/// Fills in the magnitudes of a cascade, up to the first bin with a negative frequency.
+void GetFrequencyResponse(std::span<AudioUnitFrequencyResponseBin> bins, std::span<const BiquadCoefficients> sections,
+                          Float64 sampleRate);

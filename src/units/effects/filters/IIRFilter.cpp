@@ -1,0 +1,228 @@
+#include "units/effects/filters/IIRFilter.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "kernels/Zarn.h"
+#include "units/effects/filters/Biquad_8dot24.h"
+
+namespace {
+
+constexpr Float32 kTiny = 1e-15f;
+
+/// What a filter may keep from one call to the next: neither numbers that slow it down nor ones that it never gets rid
+/// of again.
+template <class Real>
+Real Remembered(Real value) {
+  const Real size = std::abs(value);
+  return size > Real{1e-15} && size < Real{1e15} ? value : Real{0};
+}
+
+/// For Float32 samples, one buffer a channel. All b0 are drawn out of the sections into one gain at the end.
+class IIRFilterFloat32 final : public IIRFilter {
+ public:
+  IIRFilterFloat32(UInt32 channels, UInt32 capacity)
+      : mChannels(channels), mSections(capacity), mStates(size_t{channels} * capacity) {}
+
+  OSStatus Set(std::span<const BiquadCoefficients> sections) override {
+    if (sections.size() > mSections.size()) return kParameterError;
+    mActiveSections = 0;
+    Float64 gain = 1;
+    for (BiquadCoefficients section : sections) {
+      if (section.IsGainOnly() || !DropLeadingZeros(section)) continue;
+      gain *= section.b0;
+      mSections[mActiveSections++] = {static_cast<Float32>(section.b1 / section.b0),
+                                      static_cast<Float32>(section.b2 / section.b0), static_cast<Float32>(-section.a1),
+                                      static_cast<Float32>(-section.a2)};
+    }
+    mGain = static_cast<Float32>(gain);
+    Reset();
+    return kNoError;
+  }
+
+  void Reset() override { std::fill(mStates.begin(), mStates.end(), State()); }
+
+  OSStatus Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) override {
+    if (input.numberBuffers != output.numberBuffers || input.numberBuffers != mChannels) return kParameterError;
+    for (UInt32 channel = 0; channel < mChannels; ++channel) {
+      const auto* source = static_cast<const Float32*>(input.buffers[channel].data);
+      auto* destination = static_cast<Float32*>(output.buffers[channel].data);
+      State* state = &mStates[channel * mSections.size()];
+      const Section* section = mSections.data();
+      UInt32 left = mActiveSections;
+      const auto run = [&]<UInt32 kCount>(std::integral_constant<UInt32, kCount>) {
+        for (; left >= kCount; left -= kCount, section += kCount, state += kCount) {
+          Run<kCount>(frames, source, destination, section, state);
+          source = destination;
+        }
+      };
+      run(std::integral_constant<UInt32, 4>());
+      run(std::integral_constant<UInt32, 2>());
+      run(std::integral_constant<UInt32, 1>());
+      Zarn_vsmul(source, 1, &mGain, destination, 1, frames);
+    }
+    return kNoError;
+  }
+
+ private:
+  struct Section {
+    Float32 forward1, forward2, back1, back2;
+  };
+  struct State {
+    Float32 s1 = 0, s2 = 0;
+  };
+
+  /// A delay of whole frames is no business of a filter. False when nothing is left.
+  static bool DropLeadingZeros(BiquadCoefficients& section) {
+    for (int i = 0; i < 2 && std::abs(section.b0) <= kTiny; ++i) {
+      section.b0 = std::exchange(section.b1, std::exchange(section.b2, 0));
+    }
+    return std::abs(section.b0) > kTiny;
+  }
+
+  /// Several sections in one pass, so that what lies between them stays out of memory.
+  template <UInt32 kCount>
+  static void Run(UInt32 frames, const Float32* source, Float32* destination, const Section* sections, State* states) {
+    Section section[kCount];
+    State state[kCount];
+    std::copy_n(sections, kCount, section);
+    std::copy_n(states, kCount, state);
+    for (UInt32 frame = 0; frame < frames; ++frame) {
+      Float32 sample = source[frame];
+      for (UInt32 i = 0; i < kCount; ++i) {
+        const Float32 result = sample + state[i].s1;
+        state[i].s1 = section[i].forward1 * sample + section[i].back1 * result + state[i].s2;
+        state[i].s2 = section[i].forward2 * sample + section[i].back2 * result;
+        sample = result;
+      }
+      destination[frame] = sample;
+    }
+    for (UInt32 i = 0; i < kCount; ++i) states[i] = {Remembered(state[i].s1), Remembered(state[i].s2)};
+  }
+
+  const UInt32 mChannels;
+  std::vector<Section> mSections;
+  std::vector<State> mStates;  // a row of sections a channel
+  Float32 mGain = 1;
+};
+
+/// For 16-bit and 8.24 samples. The first section brings them into the destination's layout.
+class IIRFilter824 final : public IIRFilter {
+ public:
+  using ProcessProc = Biquad_8dot24::ProcessProc;
+
+  IIRFilter824(UInt32 capacity, const ProcessProc& first, const ProcessProc& later)
+      : mStates(capacity), mFirst(first), mLater(later) {}
+
+  OSStatus Set(std::span<const BiquadCoefficients> sections) override {
+    if (sections.size() > mStates.size()) return kParameterError;
+    mActiveSections = 0;
+    for (const BiquadCoefficients& section : sections) {
+      if (section.IsGainOnly()) continue;
+      Biquad_8dot24::State& state = mStates[mActiveSections++];
+      state = {};
+      state.SetCoefficients(section.a1, section.a2, section.b0, section.b1, section.b2);
+    }
+    return kNoError;
+  }
+
+  void Reset() override {
+    for (Biquad_8dot24::State& state : mStates) state.Reset();
+  }
+
+  OSStatus Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) override {
+    if (mActiveSections == 0) return kUnitError_FormatNotSupported;
+    Run(mFirst, frames, input, output, mStates[0]);
+    for (UInt32 i = 1; i < mActiveSections; ++i) Run(mLater, frames, output, output, mStates[i]);
+    return kNoError;
+  }
+
+  /// The first section starts anew: its history is in the other filter's source layout.
+  OSStatus CopyStateFrom(const IIRFilter& filter) override {
+    const auto* other = dynamic_cast<const IIRFilter824*>(&filter);
+    if (!other || other->mActiveSections != mActiveSections) return kUnitError_FormatNotSupported;
+    for (UInt32 i = 1; i < mActiveSections; ++i) {
+      std::copy_n(other->mStates[i].history, std::size(mStates[i].history), mStates[i].history);
+    }
+    return kNoError;
+  }
+
+ private:
+  static void Run(const ProcessProc& kernel, UInt32 frames, const AudioBufferList& input, AudioBufferList& output,
+                  Biquad_8dot24::State& state) {
+    if (kernel.Form() == ProcessProc::kAllChannels) {
+      kernel(input.buffers[0].data, output.buffers[0].data, frames, state);
+    } else {
+      for (UInt32 channel = 0; channel < 2; ++channel) {
+        kernel(input.buffers[channel].data, output.buffers[channel].data, frames, channel, state);
+      }
+    }
+  }
+
+  std::vector<Biquad_8dot24::State> mStates;
+  const ProcessProc mFirst, mLater;
+};
+
+template <class Real>
+void ProcessSection(UInt32 frames, const Float32* source, UInt32 sourceStride, Float32* destination,
+                    UInt32 destinationStride, const BiquadCoefficients& section, BiquadHistory<Real>& history) {
+  const auto a1 = static_cast<Real>(section.a1), a2 = static_cast<Real>(section.a2);
+  const auto b0 = static_cast<Real>(section.b0), b1 = static_cast<Real>(section.b1), b2 = static_cast<Real>(section.b2);
+  auto [x1, x2, y1, y2] = history;
+  for (UInt32 frame = 0; frame < frames; ++frame) {
+    const Real x = source[size_t{frame} * sourceStride];
+    const Real y = b0 * x + (b1 * x1 + b2 * x2 - a2 * y2) - a1 * y1;
+    x2 = std::exchange(x1, x);
+    y2 = std::exchange(y1, y);
+    destination[size_t{frame} * destinationStride] = static_cast<Float32>(y);
+  }
+  history = {Remembered(x1), Remembered(x2), Remembered(y1), Remembered(y2)};
+}
+
+}  // namespace
+
+std::unique_ptr<IIRFilter> NewIIRFilter(const HvStreamBasicDescription& source,
+                                        const HvStreamBasicDescription& destination, UInt32 sectionCapacity) {
+  if (source.sampleRate != destination.sampleRate) return nullptr;
+  HvStreamBasicDescription::CommonPCMFormat from, to;
+  bool fromInterleaved = true, toInterleaved = true;
+  if (!source.IdentifyCommonPCMFormat(from, &fromInterleaved) ||
+      !destination.IdentifyCommonPCMFormat(to, &toInterleaved)) {
+    return nullptr;
+  }
+  const UInt32 channels = source.channelsPerFrame;
+  const bool sameChannels = channels == destination.channelsPerFrame;
+
+  switch (from) {
+    case HvStreamBasicDescription::kFloat32:
+      if (to != from || !sameChannels || (channels > 1 && (fromInterleaved || toInterleaved))) return nullptr;
+      return std::make_unique<IIRFilterFloat32>(channels, sectionCapacity);
+    case HvStreamBasicDescription::kInt16:
+    case HvStreamBasicDescription::kFixed824: {
+      const bool becomesStereo = channels == 1 && destination.channelsPerFrame == 2 && toInterleaved;
+      if (!becomesStereo && !(sameChannels && fromInterleaved == toInterleaved)) return nullptr;
+      const auto first = Biquad_8dot24::CreateProcessProcForFormats(source, destination);
+      const auto later = Biquad_8dot24::CreateProcessProcForFormats(destination, destination);
+      if (first.Form() == Biquad_8dot24::ProcessProc::kNone || later.Form() == Biquad_8dot24::ProcessProc::kNone) {
+        return nullptr;
+      }
+      return std::make_unique<IIRFilter824>(sectionCapacity, first, later);
+    }
+    default:
+      return nullptr;
+  }
+}
+
+void Biquad_Process_Float32(UInt32 frames, const Float32* source, UInt32 sourceStride, Float32* destination,
+                            UInt32 destinationStride, const BiquadCoefficients& section,
+                            BiquadHistory<Float32>& history) {
+  ProcessSection(frames, source, sourceStride, destination, destinationStride, section, history);
+}
+
+void Biquad_Process_Float64(UInt32 frames, const Float32* source, UInt32 sourceStride, Float32* destination,
+                            UInt32 destinationStride, const BiquadCoefficients& section,
+                            BiquadHistory<Float64>& history) {
+  ProcessSection(frames, source, sourceStride, destination, destinationStride, section, history);
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "units/effects/filters/BiquadCoefficients.h"
+#include "utility/HvBufferList.h"
+
+/// A cascade of second-order sections that runs over whole buffer lists of one format and remembers where it was.
+/// One thread at a time uses it. Process allocates nothing.
+class IIRFilter {
+ public:
+  virtual ~IIRFilter() = default;
+
+  /// Takes over the sections that do something, and begins anew. kParameterError, and nothing done, for more sections
+  /// than it was made for.
+  virtual OSStatus Set(std::span<const BiquadCoefficients> sections) = 0;
+  virtual void Reset() = 0;
+  /// Input and output may be the same list. Needs an active section.
+  virtual OSStatus Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) = 0;
+  /// Goes on where another filter with the same sections was. Only filters of the same kind can.
+  virtual OSStatus CopyStateFrom(const IIRFilter&) { return kUnimplementedError; }
+
+  UInt32 ActiveSections() const { return mActiveSections; }
+
+ protected:
+  UInt32 mActiveSections = 0;
+};
+
+/// Null for formats that cannot be filtered into one another: sample rates must be equal; float keeps its layout, one
+/// buffer a channel; 16-bit and 8.24 samples have up to two channels, and mono may become stereo.
+std::unique_ptr<IIRFilter> NewIIRFilter(const HvStreamBasicDescription& source,
+                                        const HvStreamBasicDescription& destination, UInt32 sectionCapacity);
+
+/// What one section remembers of a channel.
+template <class Real>
+struct BiquadHistory {
+  Real x1 = 0, x2 = 0, y1 = 0, y2 = 0;
+};
+
+// One section over one channel, in the precision that the name says. Strides are in samples.
+
+void Biquad_Process_Float32(UInt32 frames, const Float32* source, UInt32 sourceStride, Float32* destination,
+                            UInt32 destinationStride, const BiquadCoefficients& section,
+                            BiquadHistory<Float32>& history);
+void Biquad_Process_Float64(UInt32 frames, const Float32* source, UInt32 sourceStride, Float32* destination,
+                            UInt32 destinationStride, const BiquadCoefficients& section,
+                            BiquadHistory<Float64>& history);

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstring>
+#include <random>
+
+#include "support/Files.h"
+#include "support/Units.h"
+
+/// Noise that fills the range up to the peak, the same every time.
+inline std::vector<Float32> Noise(UInt32 frames, Float32 peak) {
+  std::mt19937 generator(99);
+  std::uniform_real_distribution<Float32> value(-peak, peak);
+  std::vector<Float32> noise(frames);
+  for (Float32& sample : noise) sample = value(generator);
+  return noise;
+}
+
+/// What sox makes of one channel at 44,100 Hz.
+inline std::vector<Float32> Sox(const std::vector<Float32>& input, const std::string& effects) {
+  const TemporaryFolder folder;
+  const auto* bytes = reinterpret_cast<const UInt8*>(input.data());
+  WriteWholeFile(folder / "in.f32", {bytes, input.size() * sizeof(Float32)});
+  RunTool("sox -D -r 44100 -c 1 " + folder / "in.f32" + " " + folder / "out.f32" + " " + effects);
+  const std::vector<UInt8> output = ReadWholeFile(folder / "out.f32");
+  std::vector<Float32> samples(output.size() / sizeof(Float32));
+  std::memcpy(samples.data(), output.data(), samples.size() * sizeof(Float32));
+  return samples;
+}
+
+/// Runs one channel through an initialized effect, in place and in slices.
+inline std::vector<Float32> ProcessMono(AudioUnit unit, std::vector<Float32> samples, UInt32 slice = 512) {
+  for (UInt32 start = 0; start < samples.size(); start += slice) {
+    const UInt32 frames = std::min<UInt32>(slice, samples.size() - start);
+    AudioBufferList list{1, {{1, static_cast<UInt32>(frames * sizeof(Float32)), &samples[start]}}};
+    const AudioTimeStamp time = SampleTime(start);
+    UInt32 flags = 0;
+    EXPECT_EQ(AudioUnitProcess(unit, &flags, &time, frames, &list), 0);
+  }
+  return samples;
+}
+
+/// An effect for one channel of Float32 samples, with these global parameters.
+struct ParameterSetting {
+  UInt32 id;
+  Float32 value;
+};
+inline Unit OpenMonoEffect(OSType subtype, const std::vector<ParameterSetting>& settings, Float64 sampleRate = 44100) {
+  Unit unit = OpenBuiltInUnit(kComponentType_EffectUnit, subtype);
+  const HvStreamBasicDescription format(sampleRate, HvStreamBasicDescription::kFloat32, 1, false);
+  for (const UInt32 scope : {kUnitScope_Input, kUnitScope_Output}) {
+    EXPECT_EQ(unit.Set<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, format, scope), 0);
+  }
+  for (const auto& [id, value] : settings) {
+    EXPECT_EQ(AudioUnitSetParameter(unit, id, kUnitScope_Global, 0, value, 0), 0);
+  }
+  EXPECT_EQ(AudioUnitInitialize(unit), 0);
+  return unit;
+}
