@@ -22,15 +22,24 @@ enum {
   kUnitSubtype_FormatConverter = 0x636F6E76,   /* 'conv': of the type with that name */
   kUnitSubtype_GenericOutput = 0x67656E72,     /* 'genr': an output unit that the application renders itself */
   kUnitSubtype_MultiChannelMixer = 0x6D636D78, /* 'mcmx': a mixer unit with any number of inputs */
+  kUnitSubtype_3DMixer = 0x3364656D,           /* '3dem': a mixer unit that places sounds round the listener */
+
+  /* Of the type of format converters: faster or slower at the same pitch. */
+  kUnitSubtype_SimpleTime = 0x6970746D,     /* 'iptm': seven speeds, with little work */
+  kUnitSubtype_OverlapAddTime = 0x6970746F, /* 'ipto': any speed */
 
   /* Effects. */
-  kUnitSubtype_LowPassFilter = 0x6C706173,   /* 'lpas' */
-  kUnitSubtype_HighPassFilter = 0x68706173,  /* 'hpas' */
-  kUnitSubtype_BandPassFilter = 0x62706173,  /* 'bpas' */
-  kUnitSubtype_LowShelfFilter = 0x6C736866,  /* 'lshf' */
-  kUnitSubtype_HighShelfFilter = 0x68736866, /* 'hshf' */
-  kUnitSubtype_ParametricEQ = 0x706D6571,    /* 'pmeq' */
-  kUnitSubtype_NBandEQ = 0x6E626571,         /* 'nbeq': up to 16 bands of any type */
+  kUnitSubtype_LowPassFilter = 0x6C706173,     /* 'lpas' */
+  kUnitSubtype_HighPassFilter = 0x68706173,    /* 'hpas' */
+  kUnitSubtype_BandPassFilter = 0x62706173,    /* 'bpas' */
+  kUnitSubtype_LowShelfFilter = 0x6C736866,    /* 'lshf' */
+  kUnitSubtype_HighShelfFilter = 0x68736866,   /* 'hshf' */
+  kUnitSubtype_ParametricEQ = 0x706D6571,      /* 'pmeq' */
+  kUnitSubtype_NBandEQ = 0x6E626571,           /* 'nbeq': up to 16 bands of any type */
+  kUnitSubtype_LyrraEQ = 0x6C796571,           /* 'lyeq': a listening equaliser with presets */
+  kUnitSubtype_Distortion = 0x64697374,        /* 'dist' */
+  kUnitSubtype_PeakLimiter = 0x6C6D7472,       /* 'lmtr' */
+  kUnitSubtype_DynamicsProcessor = 0x64636D70, /* 'dcmp': a compressor and a gate */
   /* In the media server only. */
   kUnitSubtype_Biquad = 0x70627164,    /* 'pbqd' */
   kUnitSubtype_Volume = 0x766F6C75,    /* 'volu' */
@@ -166,6 +175,46 @@ enum {
   kMixerParameter_Peak = 4000
 };
 
+/* Parameters of the 3D mixer: of its inputs, but for the last four, which are global. Its output has the same gain. */
+enum {
+  k3DMixerParameter_Azimuth = 0,   /* degrees to the right */
+  k3DMixerParameter_Elevation = 1, /* degrees up */
+  k3DMixerParameter_Distance = 2,  /* meters */
+  k3DMixerParameter_Gain = 3,      /* dB */
+  k3DMixerParameter_PlaybackRate = 4,
+  k3DMixerParameter_Enable = 5,      /* 0 or 1 */
+  k3DMixerParameter_MinimumGain = 6, /* as a factor: limits of what gain and distance make together */
+  k3DMixerParameter_MaximumGain = 7,
+  k3DMixerParameter_ReverbBlend = 8,  /* percent of the sound that is replaced by its echoes */
+  k3DMixerParameter_Occlusion = 10,   /* dB, 0 or below: what is in the way of the sound and its echoes */
+  k3DMixerParameter_Obstruction = 11, /* the same for the direct sound only */
+
+  k3DMixerParameter_ReverbGain = 9,             /* dB */
+  k3DMixerParameter_ReverbFilterFrequency = 14, /* hertz: the echoes go through a filter */
+  k3DMixerParameter_ReverbFilterBandwidth = 15, /* octaves */
+  k3DMixerParameter_ReverbFilterGain = 16       /* dB */
+};
+
+/* How far a sound is heard. */
+typedef struct AUDistanceParameters {
+  Float32 referenceDistance;  /* up to which there is no attenuation */
+  Float32 maximumDistance;    /* from which there is no more of it */
+  Float32 maximumAttenuation; /* dB there */
+} AUDistanceParameters;
+
+/* How a sound falls between these distances. */
+enum {
+  kDistanceModel_Power = 0, /* with the power 1.3 of the distance itself */
+  kDistanceModel_Exponential = 1,
+  kDistanceModel_Inverse = 2,
+  kDistanceModel_Linear = 3
+};
+
+enum { kPanningAlgorithm_EqualPower = 0, kPanningAlgorithm_SphericalHead = 1 /* for headphones */ };
+
+/* Of the units that change the speed. */
+enum { kStretchParameter_Rate = 0 /* 0.5 to 2 */ };
+
 /* Parameters of the filter units. */
 enum {
   kPassFilterParameter_Cutoff = 0,    /* of the low and the high pass: hertz */
@@ -187,6 +236,44 @@ enum {
   kNBandEQParameter_Frequency = 3000,  /* hertz */
   kNBandEQParameter_Gain = 4000,       /* dB */
   kNBandEQParameter_Bandwidth = 5000   /* octaves */
+};
+
+enum {
+  kDistortionParameter_Delay = 0, /* milliseconds */
+  kDistortionParameter_Decay = 1,
+  kDistortionParameter_DelayMix = 2,   /* this and the other mixes, rounding and balance: percent */
+  kDistortionParameter_Decimation = 3, /* percent of the longest hold */
+  kDistortionParameter_Rounding = 4,
+  kDistortionParameter_DecimationMix = 5,
+  kDistortionParameter_LinearTerm = 6,
+  kDistortionParameter_SquaredTerm = 7,
+  kDistortionParameter_CubicTerm = 8,
+  kDistortionParameter_PolynomialMix = 9,
+  kDistortionParameter_RingFrequency1 = 10, /* hertz */
+  kDistortionParameter_RingFrequency2 = 11, /* hertz */
+  kDistortionParameter_RingBalance = 12,    /* percent of the second frequency */
+  kDistortionParameter_RingMix = 13,
+  kDistortionParameter_SoftClipGain = 14, /* dB */
+  kDistortionParameter_WetDryMix = 15
+};
+
+enum {
+  kLimiterParameter_AttackTime = 0,        /* seconds; the sound comes as much later */
+  kLimiterParameter_ReleaseTime = 1,       /* seconds */
+  kLimiterParameter_PreGain = 2,           /* dB */
+  kLimiterParameter_LimitingAmount = 1000, /* dB, read only; with more than two channels one for each */
+
+  kDynamicsParameter_CompressionThreshold = 0, /* dB */
+  kDynamicsParameter_Headroom = 1,             /* dB above that threshold, never passed */
+  kDynamicsParameter_ExpansionRatio = 2,
+  kDynamicsParameter_ExpansionThreshold = 3, /* dB */
+  kDynamicsParameter_AttackTime = 4,         /* seconds */
+  kDynamicsParameter_ReleaseTime = 5,        /* seconds */
+  kDynamicsParameter_MasterGain = 6,         /* dB */
+  /* In dB, read only; with more than two channels one for each. */
+  kDynamicsParameter_CompressionAmount = 1000,
+  kDynamicsParameter_InputLevel = 2000,
+  kDynamicsParameter_OutputLevel = 3000
 };
 
 typedef struct AudioUnitParameterHistoryInfo {
@@ -230,6 +317,7 @@ enum {
   kUnitProperty_ParameterInfo = 4,                /* AudioUnitParameterInfo; the element is the parameter */
   kUnitProperty_CPULoad = 6,                      /* Float32 */
   kUnitProperty_StreamFormat = 8,                 /* AudioStreamBasicDescription */
+  kUnitProperty_ReverbRoom = 10,                  /* UInt32: 0 to 12 */
   kUnitProperty_ElementCount = 11,                /* UInt32 */
   kUnitProperty_Latency = 12,                     /* Float64: seconds */
   kUnitProperty_ChannelConfigurations = 13,       /* AUChannelInfo[] */
@@ -248,15 +336,19 @@ enum {
   kUnitProperty_PresentPreset = 36,               /* AUPreset */
   kUnitProperty_ShouldAllocateBuffer = 51,        /* UInt32 */
   kUnitProperty_ParameterHistoryInfo = 53,        /* AudioUnitParameterHistoryInfo; the element is the parameter */
+  kUnitProperty_HasReverb = 1005,                 /* UInt32 */
   kUnitProperty_IsRunning = 2001,                 /* UInt32: of an output unit */
   kUnitProperty_ChannelMap = 2002,                /* SInt32[]: an input channel for each output channel, or -1 */
   kUnitProperty_StartInputTimeAtZero = 2007,      /* UInt32: instead of at the time of the first output */
   kUnitProperty_NumberOfBands = 2200,             /* UInt32: of the N-band equaliser, while it is not initialized */
   kUnitProperty_MaximumNumberOfBands = 2201,      /* UInt32 */
   kUnitProperty_FrequencyResponse = 2202,         /* AudioUnitFrequencyResponseBin[]: set them for their frequencies */
+  kUnitProperty_PanningAlgorithm = 3000,          /* UInt32: of an input, kPanningAlgorithm_... */
   kUnitProperty_MixMatrix = 3006,                 /* Float32[]: gains of an input; for each of its channels a row with
                                                      one gain for each output channel */
-  kUnitProperty_Metering = 3007,                  /* UInt32: whether a mixer meters a scope, or both   */
+  kUnitProperty_Metering = 3007,                  /* UInt32: whether a mixer meters a scope, or both */
+  kUnitProperty_DistanceParameters = 3010,        /* AUDistanceParameters: of an input */
+  kUnitProperty_DistanceModel = 3013,             /* UInt32: of an input, kDistanceModel_... */
   kUnitProperty_RateConverterComplexity = 3014,   /* UInt32: a four-character code, usually 'norm' */
   kUnitProperty_LastRenderSampleTime = 0x6C727374 /* 'lrst', Float64 */
 };

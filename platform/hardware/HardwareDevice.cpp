@@ -209,7 +209,9 @@ OSStatus HardwareDevice::GetSafetyOffset(UInt32 scope, PropertyReply& reply) con
   return reply.Give(In(scope).safetyOffset);
 }
 
-OSStatus HardwareDevice::GetLatency(UInt32 scope, PropertyReply& reply) const { return reply.Give(In(scope).latency); }
+OSStatus HardwareDevice::GetLatency(UInt32 scope, PropertyReply& reply) const {
+  return reply.Give(In(scope).latency + In(scope).latencyCycles * mSetup.cycleFrames);
+}
 
 OSStatus HardwareDevice::GetIsRunning(UInt32, PropertyReply& reply) const { return reply.Give(UInt32{IsRunning()}); }
 
@@ -218,7 +220,11 @@ OSStatus HardwareDevice::GetActivePorts(UInt32 scope, PropertyReply& reply) cons
 }
 
 OSStatus HardwareDevice::GetEnabledInputChannels(UInt32, PropertyReply& reply) const {
-  return reply.GiveList(std::span(mSetup.input.enabledChannels));
+  std::vector<UInt32> channels = mSetup.input.enabledChannels;
+  if (channels.empty()) {
+    for (UInt32 i = 0; i < mSetup.input.Channels(); ++i) channels.push_back(kChannelLabel_Discrete0 + i);
+  }
+  return reply.GiveList(std::span(channels));
 }
 
 template <UInt32 selector>

@@ -4,13 +4,6 @@
 #include <cerrno>
 #include <cmath>
 
-namespace {
-
-/// A cycle that is later than this makes the device late for good, instead of many cycles in a row hurry.
-constexpr UInt64 kMostDelay = 100'000'000;
-
-}  // namespace
-
 bool HostPacedDriver::CanBe(const DeviceSetup& wanted) const {
   return mFormats == Formats::kAny || (wanted.sampleRate == mFirstSetup.sampleRate &&
                                        AreSameStreams(wanted.output.streams, mFirstSetup.output.streams) &&

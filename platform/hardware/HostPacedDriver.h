@@ -16,6 +16,10 @@ class HostPacedDriver : public DeviceDriver {
   void Begin(DeviceClock& clock, SInt64& position) override;
   Waited Wait(const CyclePlan& plan, DeviceClock& clock, SInt64& position) override;
 
+ protected:
+  /// A cycle that is later than this makes the device late for good, instead of many cycles in a row hurry.
+  static constexpr UInt64 kMostDelay = 100'000'000;
+
  private:
   const DeviceSetup mFirstSetup;
   const Formats mFormats;

@@ -9,8 +9,6 @@
 namespace {
 
 constexpr UInt32 kUsualFrames = 512;
-/// Of them two are filled, so that a cycle may come late by one.
-constexpr UInt32 kCyclesOfRoom = 3;
 
 /// The library's own lines of text would come with every failure.
 void SayNothing(const char*, int, const char*, int, const char*, ...) {}
@@ -32,6 +30,11 @@ const AlsaCalls& AlsaCalls::Load() {
     Find(library, "snd_pcm_close", found.close);
     Find(library, "snd_pcm_set_params", found.setParameters);
     Find(library, "snd_pcm_get_params", found.getParameters);
+    Find(library, "snd_pcm_sw_params_malloc", found.makeSoftwareParameters);
+    Find(library, "snd_pcm_sw_params_free", found.freeSoftwareParameters);
+    Find(library, "snd_pcm_sw_params_current", found.getSoftwareParameters);
+    Find(library, "snd_pcm_sw_params_set_start_threshold", found.setStartThreshold);
+    Find(library, "snd_pcm_sw_params", found.setSoftwareParameters);
     Find(library, "snd_pcm_prepare", found.prepare);
     Find(library, "snd_pcm_start", found.start);
     Find(library, "snd_pcm_drop", found.drop);
@@ -49,7 +52,7 @@ const AlsaCalls& AlsaCalls::Load() {
 
 SoundCardStream::SoundCardStream(const AlsaCalls& alsa, const std::string& name, snd_pcm_stream_t direction,
                                  const AudioStreamBasicDescription* wanted)
-    : mAlsa(alsa) {
+    : mAlsa(alsa), mCycles(direction == SND_PCM_STREAM_PLAYBACK ? kOutputCycles : kInputCycles) {
   const int error = alsa.open(&mPCM, name.c_str(), direction, SND_PCM_NONBLOCK);
   if (error < 0) throw std::runtime_error(alsa.describeError(error));
   if (wanted && Accept(*wanted, true, kUsualFrames)) return;
@@ -67,14 +70,26 @@ SoundCardStream::SoundCardStream(const AlsaCalls& alsa, const std::string& name,
 bool SoundCardStream::Accept(const AudioStreamBasicDescription& format, bool resample, UInt32 frames) {
   const bool isFloat = format.formatFlags & kStreamFormat_Float;
   const auto rate = static_cast<unsigned>(format.sampleRate);
-  const UInt64 microseconds = UInt64{kCyclesOfRoom} * frames * 1'000'000 / rate + 1;
+  const UInt64 microseconds = UInt64{mCycles} * frames * 1'000'000 / rate + 1;
   const int error =
       mAlsa.setParameters(mPCM, isFloat ? SND_PCM_FORMAT_FLOAT : SND_PCM_FORMAT_S16, SND_PCM_ACCESS_RW_INTERLEAVED,
                           format.channelsPerFrame, rate, resample, static_cast<unsigned>(microseconds));
   snd_pcm_uframes_t room = 0;
   snd_pcm_uframes_t period = 0;
   if (error < 0 || mAlsa.getParameters(mPCM, &room, &period) < 0) return false;
+  StartWith(frames);
   mFormat = format;
+  mFrames = frames;
   mRoom = static_cast<UInt32>(room);
   return true;
+}
+
+/// Sound servers that ran dry go on only with so many frames, which are the whole room if nobody says otherwise.
+void SoundCardStream::StartWith(UInt32 frames) {
+  snd_pcm_sw_params_t* parameters = nullptr;
+  if (mAlsa.makeSoftwareParameters(&parameters) < 0) return;
+  mAlsa.getSoftwareParameters(mPCM, parameters);
+  mAlsa.setStartThreshold(mPCM, parameters, frames);
+  mAlsa.setSoftwareParameters(mPCM, parameters);
+  mAlsa.freeSoftwareParameters(parameters);
 }

@@ -13,6 +13,11 @@ struct AlsaCalls {
   decltype(&snd_pcm_close) close;
   decltype(&snd_pcm_set_params) setParameters;
   decltype(&snd_pcm_get_params) getParameters;
+  decltype(&snd_pcm_sw_params_malloc) makeSoftwareParameters;
+  decltype(&snd_pcm_sw_params_free) freeSoftwareParameters;
+  decltype(&snd_pcm_sw_params_current) getSoftwareParameters;
+  decltype(&snd_pcm_sw_params_set_start_threshold) setStartThreshold;
+  decltype(&snd_pcm_sw_params) setSoftwareParameters;
   decltype(&snd_pcm_prepare) prepare;
   decltype(&snd_pcm_start) start;
   decltype(&snd_pcm_drop) drop;
@@ -37,8 +42,11 @@ class SoundCardStream {
 
   const AudioStreamBasicDescription& Format() const { return mFormat; }
 
-  /// Makes room for some cycles of that length, while nothing plays, and tells how much: 0 after a failure.
-  UInt32 SetCycle(UInt32 frames) { return Accept(mFormat, true, frames) ? mRoom : 0; }
+  /// How many cycles there is room for, if the card can. Input comes in larger pieces.
+  static constexpr UInt32 kOutputCycles = 3;
+  static constexpr UInt32 kInputCycles = 8;
+  /// Makes room for cycles of that length, while nothing plays, and tells how much: 0 after a failure.
+  UInt32 SetCycle(UInt32 frames) { return frames == mFrames || Accept(mFormat, true, frames) ? mRoom : 0; }
   UInt32 Room() const { return mRoom; }
 
   int Prepare() { return mAlsa.prepare(mPCM); }
@@ -50,10 +58,13 @@ class SoundCardStream {
   SInt64 Read(void* samples, UInt32 frames) { return mAlsa.read(mPCM, samples, frames); }
 
  private:
+  void StartWith(UInt32 frames);
   bool Accept(const AudioStreamBasicDescription& format, bool resample, UInt32 frames);
 
   const AlsaCalls& mAlsa;
+  const UInt32 mCycles;
   snd_pcm_t* mPCM = nullptr;
   AudioStreamBasicDescription mFormat = {};
+  UInt32 mFrames = 0;  // of a cycle
   UInt32 mRoom = 0;
 };

@@ -12,14 +12,14 @@ namespace {
 
 constexpr UInt64 kSecond = 1'000'000'000;
 
-/// What moves slower than this has stopped.
-constexpr UInt64 kMostWait = kSecond;
+/// Sound servers tell in steps what they have played.
+constexpr UInt64 kShortestSleep = 500'000;
 
 /// All cards have room for some cycles of this length.
 constexpr UInt32 kMostFrames = 1024;
 constexpr UInt32 kLeastFrames = 64;
 
-constexpr Float32 kSilence[2 * kMostFrames * 2] = {};
+constexpr Float32 kSilence[2 * kMostFrames] = {};
 
 /// How much of the distance between the card's clock and our idea of it is believed in each cycle: its answers jump.
 constexpr SInt64 kClockSmoothing = 16;
@@ -35,7 +35,7 @@ SoundCardDriver::Card::Card(const AlsaCalls& alsa, const std::string& name, cons
     : output(alsa, name, SND_PCM_STREAM_PLAYBACK, wanted ? &wanted->output.streams[0] : nullptr) {
   try {
     // The directions of a device share their sample rate.
-    auto format = wanted ? wanted->input.streams[0] : output.Format();
+    const auto format = wanted ? wanted->input.streams[0] : output.Format();
     input = std::make_unique<SoundCardStream>(alsa, name, SND_PCM_STREAM_CAPTURE, &format);
   } catch (const std::runtime_error&) {
     // It only plays.
@@ -51,6 +51,7 @@ DeviceSetup SoundCardDriver::Card::Setup() const {
   DeviceSetup setup = PlainSetup(output.Format());
   setup.leastCycleFrames = kLeastFrames;
   setup.mostCycleFrames = kMostFrames;
+  setup.output.latencyCycles = SoundCardStream::kOutputCycles - 1;
   return setup;
 }
 
@@ -72,7 +73,6 @@ SoundCardDriver::~SoundCardDriver() {
 
 void SoundCardDriver::Begin(DeviceClock& clock, SInt64& position) {
   HostPacedDriver::Begin(clock, position);
-  mOutputLead = 2 * mFrames;
   mIsPlaying = true;
   TakeFoundCard();
   if (mCard) Play();
@@ -87,13 +87,14 @@ void SoundCardDriver::Adapt(const CyclePlan& plan) {
   if (std::exchange(mFrames, plan.frames) != plan.frames && mIsPlaying && mCard) Play();
 }
 
-/// Begins anew with two cycles of silence ahead.
+/// Begins anew with as much silence ahead as there is room: a sound server may take it all at once.
 void SoundCardDriver::Play() {
   mCard->Stop();
   SoundCardStream& output = mCard->output;
-  const UInt32 ahead = std::min(2 * mFrames, output.SetCycle(mFrames));
-  if (ahead < mFrames || output.Prepare() < 0 || output.Write(kSilence, ahead) < 0) return LoseCard();
-  mKeepsTime = output.Available() < output.Room();
+  const UInt32 room = output.SetCycle(mFrames);
+  if (room < mFrames || output.Prepare() < 0) return LoseCard();
+  for (UInt32 filled = mFrames; filled <= room; filled += mFrames) output.Write(kSilence, mFrames);
+  mKeepsTime = output.Available() < room;
   mIsClockNew = true;
   output.Start();
   if (mCard->input) {
@@ -137,33 +138,38 @@ DeviceDriver::Waited SoundCardDriver::Wait(const CyclePlan& plan, DeviceClock& c
     TakeFoundCard();
     if (mCard) Play();
   }
+  const UInt64 cycle = NanosecondsOf(mFrames / plan.sampleRate);
+  UInt64 deadline = HostTimeAfter(cycle + kMostDelay);
   Waited result = Waited::kEnough;
-  const UInt64 deadline = HostTimeAfter(kMostWait);
   while (mCard && mKeepsTime) {
     const SInt64 available = mCard->output.Available();
     const UInt64 now = mach_absolute_time();
-    if (available == -EPIPE) {
+    const bool hasRunDry = available == -EPIPE;
+    if (hasRunDry && result == Waited::kEnough) {
       position = std::max<SInt64>(position, std::llround(clock.SampleTime(now)));
       result = Waited::kTooLong;
       Play();
+      deadline = HostTimeAfter(cycle + kMostDelay);
       continue;
     }
-    if (available < 0 || now > deadline) {
+    if (hasRunDry || now > deadline) {
+      mKeepsTime = false;  // it plays nothing, and time goes on without it
+      break;
+    }
+    if (available < 0) {
       LoseCard();
       break;
     }
-    const SInt64 room = mCard->output.Room();
-    const SInt64 queued = room - available;
-    const SInt64 excess = queued - std::min<SInt64>(mFrames, room - mFrames);
-    if (excess <= 0) {
-      const auto heard = static_cast<Float64>(position + mOutputLead - queued);
-      const UInt64 expected = clock.HostTime(heard);
+    if (available >= mFrames) {
+      // What the card has played since it was full is what it could have heard of this cycle and later ones.
+      const auto sampleTime = static_cast<Float64>(position + available);
+      const UInt64 expected = clock.HostTime(sampleTime);
       const auto error = static_cast<SInt64>(now - expected);
       const SInt64 correction = std::exchange(mIsClockNew, false) ? error : error / kClockSmoothing;
-      clock.Set(heard, expected + static_cast<UInt64>(correction), plan.sampleRate);
+      clock.Set(sampleTime, expected + static_cast<UInt64>(correction), plan.sampleRate);
       return result;
     }
-    SleepFor(NanosecondsOf(static_cast<Float64>(excess) / plan.sampleRate));
+    SleepFor(std::max(kShortestSleep, NanosecondsOf(static_cast<Float64>(mFrames - available) / plan.sampleRate)));
   }
   const Waited waited = HostPacedDriver::Wait(plan, clock, position);
   return result == Waited::kEnough ? waited : result;
@@ -177,16 +183,30 @@ void SoundCardDriver::Read(SInt64, AudioBufferList& input) {
     stream.Prepare();
     stream.Start();
   }
-  AudioBuffer& buffer = input.buffers[0];
-  // A card whose input runs faster than its output is not to be heard later and later.
-  for (; available > 3 * SInt64{mFrames}; available -= mFrames) stream.Read(buffer.data, mFrames);
-  if (available >= mFrames) stream.Read(buffer.data, mFrames);
+  // What comes in pieces is heard when some cycles lie ready, and more of them after each gap. Where the input runs
+  // faster than the output, what is too old is left out.
+  constexpr UInt32 kMostReady = SoundCardStream::kInputCycles / 2;
+  if (mIsHearing && available < mFrames) {
+    mIsHearing = false;
+    mReadyCycles = std::min(mReadyCycles + 1, kMostReady);
+  }
+  if (available >= SInt64{mReadyCycles} * mFrames) mIsHearing = true;
+  if (!mIsHearing) return;
+  void* const samples = input.buffers[0].data;
+  const UInt32 mostCycles = std::min(mReadyCycles + 4, SoundCardStream::kInputCycles - 1);
+  if (available > SInt64{mostCycles} * mFrames) {
+    for (; available > SInt64{mReadyCycles} * mFrames; available -= mFrames) stream.Read(samples, mFrames);
+  }
+  stream.Read(samples, mFrames);
 }
 
 void SoundCardDriver::Write(SInt64, const AudioBufferList& output) {
   if (!mCard) return;
   const SInt64 written = mCard->output.Write(output.buffers[0].data, mFrames);
-  if (written < 0 && written != -EPIPE && written != -EAGAIN) LoseCard();
+  if (written < 0 && written != -EPIPE && written != -EAGAIN) return LoseCard();
+  if (mKeepsTime) return;
+  if (written == -EPIPE) return Play();
+  if (written > 0) mKeepsTime = mIsClockNew = mCard->output.Available() < mCard->output.Room();
 }
 
 void SoundCardDriver::Silence() {

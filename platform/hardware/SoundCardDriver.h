@@ -45,10 +45,11 @@ class SoundCardDriver final : public HostPacedDriver {
   // The device's thread's own.
   std::unique_ptr<Card> mCard;  // null while it is gone
   UInt32 mFrames = 0;           // of a cycle
-  SInt64 mOutputLead = 0;
-  bool mKeepsTime = true;    // the card takes samples at the pace at which it plays them
-  bool mIsClockNew = false;  // it has started and its clock has not been read since
+  bool mKeepsTime = true;       // the card takes samples at the pace at which it plays them
+  bool mIsClockNew = false;     // it has started and its clock has not been read since
   bool mIsPlaying = false;
+  bool mIsHearing = false;
+  UInt32 mReadyCycles = 2;  // of input, before it is heard
 
   // Another thread closes a card that is gone and opens it when it is back: both may take long.
   std::atomic<Card*> mLostCard{nullptr};

@@ -101,6 +101,7 @@ void TestDevice::SetStreams(const std::vector<AudioStreamBasicDescription>& outp
                             const std::vector<AudioStreamBasicDescription>& inputs) {
   Change([&](DeviceSetup& setup) {
     setup.output.streams = outputs;
+    setup.output.channelLabels.clear();
     setup.input.streams = inputs;
     if (!inputs.empty()) setup.sampleRate = inputs[0].sampleRate;
     if (!outputs.empty()) setup.sampleRate = outputs[0].sampleRate;

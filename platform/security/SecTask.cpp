@@ -70,6 +70,6 @@ std::shared_ptr<const SecTask> SecTaskCreateWithAuditToken(const audit_token_t& 
 QLTypeRef SecTaskCopyValueForEntitlement(const std::shared_ptr<const SecTask>& task, const char* name) {
   if (!task || !name) return nullptr;
   const QLRef grants = ReadGrants();
-  const QLTypeRef own = ValueFor(ValueFor(grants, task->program.c_str()), name);
-  return QLRetain(own ? own : ValueFor(ValueFor(grants, "*"), name));
+  const QLTypeRef own = ValueFor(QLAs<QLDictionaryRef>(ValueFor(grants, task->program.c_str())), name);
+  return QLRetain(own ? own : ValueFor(QLAs<QLDictionaryRef>(ValueFor(grants, "*")), name));
 }

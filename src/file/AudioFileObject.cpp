@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr size_t kMoveBlock = 1 << 20;
-
 bool IsDataFormatValid(const AudioStreamBasicDescription& format) {
   if (!(format.sampleRate >= 0 && format.sampleRate <= 3'000'000)) return false;
   if (format.channelsPerFrame < 1 || format.channelsPerFrame > 0xFFFFF) return false;
@@ -99,61 +97,8 @@ void AudioFileObject::KeepPackets(SInt64 count) {
 
 void AudioFileObject::AppendPacket(const AudioStreamPacketDescription& packet) {
   if (!mPacketTable) mPacketTable = std::make_unique<CompressedPacketTable>(mDataFormat.framesPerPacket);
-  SInt64 frameOffset = 0;
-  if (!mPacketTable->empty()) {
-    const AudioStreamPacketDescriptionExtended last = mPacketTable->back();
-    frameOffset =
-        last.frameOffset + (mDataFormat.framesPerPacket ? mDataFormat.framesPerPacket : last.variableFramesInPacket);
-  }
-  mPacketTable->push_back({packet, frameOffset});
+  mPacketTable->Append(packet);
   mMaximumPacketSize = std::max(mMaximumPacketSize, packet.dataByteSize);
-}
-
-SInt64 AudioFileObject::EndOfPackets() const {
-  if (CountListedPackets() == 0) return 0;
-  const AudioStreamPacketDescriptionExtended last = mPacketTable->back();
-  return last.startOffset + last.dataByteSize;
-}
-
-void AudioFileObject::MoveData(SInt64 from, SInt64 to, SInt64 size) {
-  if (from == to) return;
-  std::vector<UInt8> buffer(std::min<UInt64>(kMoveBlock, std::max<SInt64>(0, size)));
-  for (SInt64 done = 0; done < size;) {
-    const SInt64 count = std::min<SInt64>(buffer.size(), size - done);
-    // What is read next must not be written over: start from the end that the data moves to.
-    const SInt64 offset = to < from ? done : size - done - count;
-    const std::span block = std::span(buffer).first(count);
-    bool isRead = false;
-    try {
-      if (mDataSource->ReadBytes(from + offset, block) < block.size()) Throw(kFileError_Position);
-      isRead = true;
-      mDataSource->WriteBytes(to + offset, block);
-    } catch (...) {
-      const SInt64 moved = to < from ? 0 : offset + count;
-      CatchStatus(0, 0, [&] {
-        if (isRead) mDataSource->WriteBytes(from + offset, block);
-        MoveData(to + moved, from + moved, done);
-        return OSStatus{kNoError};
-      });
-      throw;
-    }
-    done += count;
-  }
-}
-
-void AudioFileObject::ReserveFileSize(SInt64 size) {
-  const SInt64 oldSize = mDataSource->GetSize();
-  const std::vector<UInt8> zeros(std::min<UInt64>(kMoveBlock, std::max<SInt64>(0, size - oldSize)));
-  try {
-    for (SInt64 end = oldSize; end < size;) {
-      const size_t count = std::min<UInt64>(zeros.size(), size - end);
-      mDataSource->WriteBytes(end, std::span(zeros).first(count));
-      end += static_cast<SInt64>(count);
-    }
-  } catch (...) {
-    SetFileSize(oldSize);
-    throw;
-  }
 }
 
 void AudioFileObject::SetFileSize(SInt64 size) {
@@ -169,10 +114,7 @@ UInt32 AudioFileObject::GetBitRate() {
   if (format.framesPerPacket == 0) {
     if (!mPacketTable) Throw(kFileError_UnsupportedProperty);
     if (mPacketTable->size() != GetNumPackets()) Throw(kFileError_InvalidFile);
-    if (!mPacketTable->empty()) {
-      const AudioStreamPacketDescriptionExtended last = mPacketTable->back();
-      frames = static_cast<Float64>(last.frameOffset + last.variableFramesInPacket);
-    }
+    frames = static_cast<Float64>(mPacketTable->FrameCount());
   }
   return frames > 0 ? SaturateTo<UInt32>(8 * static_cast<Float64>(GetNumBytes()) * format.sampleRate / frames) : 0;
 }

@@ -11,9 +11,9 @@
 /// An open audio file. Each format derives a class from it; what a format has to say is what it overrides.
 /// Failures are thrown as statuses. Positions in audio data count from its start.
 ///
-/// A format must define IsDataFormatSupported, OpenFromDataSource and InitializeDataSource, and UpdateSize when its
-/// header tells sizes. One whose packets vary in size lists them with AppendPacket, at once or in ScanForPackets;
-/// then everything about packets is answered here.
+/// A format must define IsDataFormatSupported, OpenFromDataSource for reading, InitializeDataSource for writing, and
+/// UpdateSize when its header tells sizes. One whose packets vary in size lists them with AppendPacket, at once or in
+/// ScanForPackets; then everything about packets is answered here.
 class AudioFileObject {
  public:
   explicit AudioFileObject(OSType fileType) : mFileType(fileType) {}
@@ -112,9 +112,11 @@ class AudioFileObject {
 
   virtual bool IsDataFormatSupported(const AudioStreamBasicDescription& format) = 0;
   /// Reads the headers: sets the data format, offset and counts.
-  virtual void OpenFromDataSource() = 0;
+  virtual void OpenFromDataSource() { Throw(kFileError_UnsupportedOperation); }
   /// Writes the headers of a new file, whose data format is set.
-  virtual void InitializeDataSource(const AudioStreamBasicDescription& format, UInt32 flags) = 0;
+  virtual void InitializeDataSource(const AudioStreamBasicDescription& /*format*/, UInt32 /*flags*/) {
+    Throw(kFileError_UnsupportedOperation);
+  }
   /// Writes the sizes into the headers and cuts the file behind the audio data.
   virtual void UpdateSize() {}
   /// Ends the file and lets go of the source.
@@ -151,7 +153,7 @@ class AudioFileObject {
   void CutOffFragment(SInt64 dataEnd);
   SInt64 CountListedPackets() const { return mPacketTable ? mPacketTable->size() : 0; }
   /// The end of the last listed packet.
-  SInt64 EndOfPackets() const;
+  SInt64 EndOfPackets() const { return mPacketTable ? mPacketTable->End() : 0; }
   /// The first that do not reach behind a position.
   SInt64 CountPacketsUpTo(SInt64 position) const;
   bool HasConstantPackets() const { return mDataFormat.bytesPerPacket != 0; }
@@ -160,12 +162,6 @@ class AudioFileObject {
   void UpdateSizeIfNeeded();
   /// The sizes in the header are stale: writes them, unless that can wait.
   void SizesChanged();
-  /// Moves bytes within the file; the places may overlap. The room must be there: see ReserveFileSize. When it throws,
-  /// the bytes are where they were, unless the disk refuses that as well.
-  void MoveData(SInt64 from, SInt64 to, SInt64 size);
-  /// Makes the file that long with bytes that are really written, so that a full disk shows before anything is
-  /// moved. When it throws, the file is as long as it was.
-  void ReserveFileSize(SInt64 size);
   /// Cuts or extends the file unless it has that size.
   void SetFileSize(SInt64 size);
 

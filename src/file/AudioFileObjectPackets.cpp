@@ -1,18 +1,10 @@
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 
 #include "file/AudioFileObject.h"
 #include "platform/Saturate.h"
 
 namespace {
-
-/// Of the packets in the table, how many come before the first one that the test refuses.
-template <class Test>
-SInt64 CountWhile(const CompressedPacketTable& table, SInt64 from, SInt64 to, Test&& test) {
-  const auto indices = std::views::iota(from, std::max(from, to));
-  return std::ranges::partition_point(indices, [&](SInt64 index) { return test(table[index]); }) - indices.begin();
-}
 
 SInt64 EndOf(const AudioStreamPacketDescription& packet) { return packet.startOffset + packet.dataByteSize; }
 
@@ -107,7 +99,7 @@ void AudioFileObject::ReadPackets(bool useCache, UInt32& outBytes, AudioStreamPa
     if (count < runBytes) {
       // The file ends too early: what is left of the last packet is none.
       const SInt64 whole =
-          CountWhile(table, firstOfRun, packet, [&](const auto& listed) { return EndOf(listed) <= runStart + count; });
+          table.CountWhile(firstOfRun, packet, [&](const auto& listed) { return EndOf(listed) <= runStart + count; });
       if (whole > 0) outBytes += static_cast<UInt32>(EndOf(table[firstOfRun + whole - 1]) - runStart);
       ioPackets += static_cast<UInt32>(whole);
       return;
@@ -143,8 +135,8 @@ void AudioFileObject::ReadPacketData(bool useCache, UInt32& ioBytes, AudioStream
 
   const SInt64 origin = table[start].startOffset;
   const auto countWithin = [&](SInt64 end, SInt64 bytes) {
-    return CountWhile(table, start, std::min(end, table.size()),
-                      [&](const auto& packet) { return EndOf(packet) - origin <= bytes; });
+    return table.CountWhile(start, std::min(end, table.size()),
+                            [&](const auto& packet) { return EndOf(packet) - origin <= bytes; });
   };
   SInt64 packets;
   if (!buffer) {
@@ -275,10 +267,8 @@ void AudioFileObject::FrameToPacket(AudioFileFrameTranslation& translation) {
     return;
   }
   if (CountListedPackets() == 0) Throw(kFileError_InvalidPacket);
-  const AudioStreamPacketDescriptionExtended last = mPacketTable->back();
-  if (frame < 0 || frame > last.frameOffset + last.variableFramesInPacket) Throw(kFileError_InvalidPacket);
-  translation.packet = CountWhile(*mPacketTable, 1, mPacketTable->size(),
-                                  [&](const auto& packet) { return packet.frameOffset <= frame; });
+  if (frame < 0 || frame > mPacketTable->FrameCount()) Throw(kFileError_InvalidPacket);
+  translation.packet = mPacketTable->FindFrame(frame);
   translation.frameOffsetInPacket = static_cast<UInt32>(frame - (*mPacketTable)[translation.packet].frameOffset);
 }
 
@@ -317,8 +307,7 @@ void AudioFileObject::ByteToPacket(AudioBytePacketTranslation& translation) {
   if (!mPacketTable) Throw(kFileError_InvalidPacket);
   if (mPacketTable->empty()) Throw(kFileError_NotEnoughPackets);
   if (byte < EndOfPackets()) {
-    translation.packet = CountWhile(*mPacketTable, 1, mPacketTable->size(),
-                                    [&](const auto& packet) { return packet.startOffset <= byte; });
+    translation.packet = mPacketTable->FindByte(byte);
     translation.byteOffsetInPacket =
         ClipTo<UInt32>(std::max<SInt64>(0, byte - (*mPacketTable)[translation.packet].startOffset));
   } else {
@@ -330,7 +319,7 @@ void AudioFileObject::ByteToPacket(AudioBytePacketTranslation& translation) {
 }
 
 SInt64 AudioFileObject::CountPacketsUpTo(SInt64 position) const {
-  return mPacketTable ? CountWhile(*mPacketTable, 0, mPacketTable->size(),
-                                   [&](const auto& packet) { return EndOf(packet) <= position; })
+  return mPacketTable ? mPacketTable->CountWhile(0, mPacketTable->size(),
+                                                 [&](const auto& packet) { return EndOf(packet) <= position; })
                       : 0;
 }

@@ -85,6 +85,26 @@ AudioStreamPacketDescriptionExtended CompressedPacketTable::operator[](SInt64 in
   return packet;
 }
 
+SInt64 CompressedPacketTable::FrameCount() const {
+  if (empty()) return 0;
+  const Packet last = back();
+  return last.frameOffset + (mFramesPerPacket != 0 ? mFramesPerPacket : last.variableFramesInPacket);
+}
+
+SInt64 CompressedPacketTable::End() const {
+  if (empty()) return 0;
+  const Packet last = back();
+  return last.startOffset + last.dataByteSize;
+}
+
+SInt64 CompressedPacketTable::FindFrame(SInt64 frame) const {
+  return CountWhile(1, size(), [&](const Packet& packet) { return packet.frameOffset <= frame; });
+}
+
+SInt64 CompressedPacketTable::FindByte(SInt64 byte) const {
+  return CountWhile(1, size(), [&](const Packet& packet) { return packet.startOffset <= byte; });
+}
+
 void CompressedPacketTable::Truncate(SInt64 count) {
   if (count >= mPacketCount) return;
   const SInt64 wholeGroups = std::max<SInt64>(0, count) / kGroupSize;

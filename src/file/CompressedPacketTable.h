@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
+#include <ranges>
 #include <vector>
 
 #include "Sonorix/SonorixBase.h"
@@ -21,9 +23,26 @@ class CompressedPacketTable {
   bool empty() const { return mPacketCount == 0; }
 
   void push_back(const AudioStreamPacketDescriptionExtended& packet);
+  /// The same for a packet whose frames follow those of the last one.
+  void Append(const AudioStreamPacketDescription& packet) { push_back({packet, FrameCount()}); }
   /// Throws -1 for an index that there is not.
   AudioStreamPacketDescriptionExtended operator[](SInt64 index) const;
   AudioStreamPacketDescriptionExtended back() const { return (*this)[mPacketCount - 1]; }
+  /// Of all packets together.
+  SInt64 FrameCount() const;
+  /// Where the last packet ends; 0 without one.
+  SInt64 End() const;
+
+  /// Of the packets from one up to another, how many come before the first that the test refuses.
+  template <class Test>
+  SInt64 CountWhile(SInt64 from, SInt64 to, Test&& test) const {
+    const auto indices = std::views::iota(from, std::max(from, to));
+    return std::ranges::partition_point(indices, [&](SInt64 index) { return test((*this)[index]); }) - indices.begin();
+  }
+  /// The last packet that starts at or before a frame or a byte, or else the first one. There must be packets.
+  SInt64 FindFrame(SInt64 frame) const;
+  SInt64 FindByte(SInt64 byte) const;
+
   /// Forgets the packets behind the first ones.
   void Truncate(SInt64 count);
 

@@ -35,3 +35,20 @@ void Zarn_vasm(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t 
                Float32* result, ptrdiff_t strideResult, size_t count) {
   Run(a, strideA, b, strideB, result, strideResult, count, [s = *scalar](Float32 x, Float32 y) { return (x + y) * s; });
 }
+
+void Zarn_dotpr(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t strideB, Float32* result,
+                size_t count) {
+  // Sums that do not wait for one another.
+  constexpr size_t kSums = 16;
+  Float32 sums[kSums] = {};
+  size_t i = 0;
+  if (strideA == 1 && strideB == 1) {
+    for (; i + kSums <= count; i += kSums) {
+      for (size_t j = 0; j < kSums; ++j) sums[j] += a[i + j] * b[i + j];
+    }
+  }
+  Float32 sum = 0;
+  for (; i < count; ++i) sum += a[i * strideA] * b[i * strideB];
+  for (const Float32 each : sums) sum += each;
+  *result = sum;
+}

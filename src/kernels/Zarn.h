@@ -19,3 +19,6 @@ void Zarn_vsma(const Float32* a, ptrdiff_t strideA, const Float32* scalar, const
 /// result = (a + b) * scalar
 void Zarn_vasm(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t strideB, const Float32* scalar,
                Float32* result, ptrdiff_t strideResult, size_t count);
+/// result = the sum of all a * b
+void Zarn_dotpr(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t strideB, Float32* result,
+                size_t count);

@@ -1,14 +1,21 @@
 #include "units/framework/BuiltInUnits.h"
 
-extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit;
+extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit, k3DMixerUnit;
+extern const BuiltInUnit kSimpleTimeUnit, kOverlapAddTimeUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
-    kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit;
+    kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
+    kPeakLimiterUnit, kDynamicsProcessorUnit;
 
 std::span<const BuiltInUnit* const> BuiltInUnits() {
   static constexpr const BuiltInUnit* kUnits[] = {
       &kConverterUnit,
       &kGenericOutputUnit,
       &kMultiChannelMixerUnit,
+      &k3DMixerUnit,
+
+      // Players.
+      &kSimpleTimeUnit,
+      &kOverlapAddTimeUnit,
 
       // Effects.
       &kLowPassUnit,
@@ -22,6 +29,10 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kVolumeUnit,
       &kBoostClipUnit,
       &kSoftClipUnit,
+      &kLyrraEQUnit,
+      &kDistortionUnit,
+      &kPeakLimiterUnit,
+      &kDynamicsProcessorUnit,
   };
   return kUnits;
 }

@@ -8,6 +8,13 @@
 static_assert(offsetof(AudioBufferList, buffers) <= sizeof(AudioBuffer));
 static_assert(alignof(AudioBufferList) <= alignof(AudioBuffer));
 
+UInt32 FramesIn(const AudioBufferList& list, const HvStreamBasicDescription& format, UInt32 frames) {
+  for (const AudioBuffer& buffer : Buffers(list)) {
+    frames = std::min(frames, buffer.data ? buffer.dataByteSize / format.bytesPerFrame : 0);
+  }
+  return frames;
+}
+
 /// No stream has more. A damaged number of channels must not take all memory.
 static size_t CheckedCount(UInt32 buffers) {
   if (buffers > 0xFFFF) throw std::bad_alloc();

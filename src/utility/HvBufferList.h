@@ -15,6 +15,9 @@ constexpr size_t AudioBufferListSize(size_t buffers) {
 inline std::span<AudioBuffer> Buffers(AudioBufferList& list) { return {list.buffers, list.numberBuffers}; }
 inline std::span<const AudioBuffer> Buffers(const AudioBufferList& list) { return {list.buffers, list.numberBuffers}; }
 
+/// The frames, up to that many, that every buffer of a list holds.
+UInt32 FramesIn(const AudioBufferList& list, const HvStreamBasicDescription& format, UInt32 frames);
+
 /// A buffer list without sample memory of its own, for a run-time number of buffers.
 class BufferListStorage {
  public:

@@ -10,8 +10,8 @@ class Sound {
  public:
   using Kind = HvStreamBasicDescription::CommonPCMFormat;
 
-  Sound(Kind kind, UInt32 channels, bool isInterleaved, UInt32 frames)
-      : mKind(kind), mFormat(48000, kind, channels, isInterleaved), mList("", mFormat), mFrames(frames) {
+  Sound(Kind kind, UInt32 channels, bool isInterleaved, UInt32 frames, Float64 sampleRate = 48000)
+      : mKind(kind), mFormat(sampleRate, kind, channels, isInterleaved), mList("", mFormat), mFrames(frames) {
     mList.AllocateBuffers(mFormat.bytesPerFrame * frames);
   }
 

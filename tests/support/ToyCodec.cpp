@@ -114,6 +114,9 @@ std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
     case kCodecProperty_InputFormats:
     case kCodecProperty_OutputFormats:
       return AsBytes(std::vector<AudioStreamBasicDescription>{Samples(0, 0)});
+    case kCodecProperty_OutputFormatsForInput:
+      if (!sWishes.listsOutputs) return {};
+      return AsBytes(std::vector<AudioStreamBasicDescription>{Samples(mRate, 2)});
     case kCodecProperty_InputBufferSize:
       return number(sWishes.inputBufferSize);
     case kCodecProperty_UsedInputBufferSize:
@@ -156,7 +159,9 @@ OSStatus ToyCodec::Get(Self* self, UInt32 propertyID, UInt32* ioSize, void* outV
 }
 
 OSStatus ToyCodec::Set(Self*, UInt32 propertyID, UInt32, const void*) {
-  return propertyID == kCodecProperty_PrimeInfo ? 0 : kCodecError_UnknownProperty;
+  const bool isKnown = propertyID == kCodecProperty_PrimeInfo ||
+                       (propertyID == kCodecProperty_CurrentOutputFormat && sWishes.listsOutputs);
+  return isKnown ? 0 : kCodecError_UnknownProperty;
 }
 
 OSStatus ToyCodec::Initialize(Self* self, const AudioStreamBasicDescription* input,

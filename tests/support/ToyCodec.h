@@ -10,7 +10,8 @@
 /// What a test wants of its codecs, beside the usual.
 struct ToyCodecWishes {
   bool takesNothing = false;
-  OSStatus failure = 0;  // of production, which then writes nothing at all
+  bool listsOutputs = false;  // stereo, for input in its format
+  OSStatus failure = 0;       // of production, which then writes nothing at all
   UInt32 inputBufferSize = 100;
   std::vector<AudioValueRange> outputRates = {{0, 0}};
   std::vector<UInt32> channelCounts = {1, 2};

@@ -5,8 +5,6 @@
 
 #include "Sonorix/AudioCodec.h"
 #include "Sonorix/AudioFormat.h"
-#include "file/extended/AsyncFrames.h"
-#include "file/extended/ExtAudioFileAsyncWriteThread.h"
 #include "file/extended/PropertyCalls.h"
 #include "platform/Saturate.h"
 #include "utility/HvHostTimeBase.h"
@@ -14,10 +12,10 @@
 
 namespace {
 
+constexpr SInt64 kPageSize = 4096;
 constexpr UInt32 kHardwareCodecName = FourCC("hwrz");  // a converter has this property when its codec is hardware
 constexpr UInt32 kConverterInstrumentation = FourCC("$ind");
 constexpr UInt32 kConverterInstrumentationSwitch = FourCC("$ins");
-constexpr Float64 kDefaultSampleRate = 44100;
 /// Frames that every decoder of MPEG layer 3 puts before those that the file tells of.
 constexpr UInt32 kLayer3DecoderDelay = 529;
 
@@ -26,12 +24,6 @@ bool UsesHardwareCodec(AudioConverterRef converter) {
   const bool found = GetConverterProperty(converter, kHardwareCodecName, name) == 0;
   QLRelease(name);
   return found;
-}
-
-/// A layout from a property's value; none when it is not whole.
-std::optional<HvAudioChannelLayout> MakeLayout(const std::vector<UInt8>& bytes) {
-  if (!IsWholeChannelLayout(bytes.data(), bytes.size())) return std::nullopt;
-  return HvAudioChannelLayout(reinterpret_cast<const AudioChannelLayout*>(bytes.data()));
 }
 
 SInt64 Round(Float64 frames) { return SaturateTo<SInt64>(std::floor(frames + 0.5)); }
@@ -43,57 +35,30 @@ void ExtAudioFile::ConverterDisposer::operator()(AudioConverterRef converter) co
   AudioConverterDispose(converter);
 }
 
-ExtAudioFile::ExtAudioFile() = default;
-
-ExtAudioFile::~ExtAudioFile() { Close(); }
-
-void ExtAudioFile::RequireClosed() const {
-  if (mState != State::kClosed) throw HvXException("file already open", kExtFileError_InvalidOperationOrder);
-}
-
-void ExtAudioFile::Open(QLURLRef url) {
-  RequireClosed();
-  ThrowIfError(AudioFileOpenURL(url, kFilePermission_Read, 0, &mFile), "open audio file");
-  mOwnsFile = true;
-  mState = State::kReading;
-  GetExistingFileInfo();
-}
-
-void ExtAudioFile::Wrap(AudioFileID file, bool forWriting) {
-  RequireClosed();
-  mFile = file;
-  mOwnsFile = false;
-  mState = forWriting ? State::kReadyToWrite : State::kReading;
-  GetExistingFileInfo();
-  if (forWriting) FileFormatChanged();
-}
-
-void ExtAudioFile::CreateNew(QLURLRef url, OSType fileType, const AudioStreamBasicDescription& format, UInt32 flags,
-                             const AudioChannelLayout* layout) {
-  RequireClosed();
-  mFileType = fileType;
-  mFileFormat = format;
-  if (layout) mFileLayout = layout;
-  mState = State::kCreating;
-  FileFormatChanged(url, fileType, flags);
-}
-
-OSStatus ExtAudioFile::Close() noexcept {
-  if (mState == State::kClosed) return kNoError;
-  OSStatus status = kNoError;
-  const auto keepFirst = [&](OSStatus next) { status = status == kNoError ? next : status; };
-
-  if (mAsync) keepFirst(FinishAsyncWrites());
-  if (mState == State::kWriting) keepFirst(CatchStatus(kMemoryFullError, -1, [&] { return FlushEncoder(); }));
+OSStatus ExtAudioFile::CloseFile() noexcept {
   mConverter.reset();
-  if (mOwnsFile) keepFirst(AudioFileClose(mFile));
-  mFile = nullptr;
-  mOwnIOBuffer.reset();
-  mIOBuffer = nullptr;
-  mIOCapacity = 0;
-  mState = State::kClosed;
-  return status;
+  const AudioFileID file = std::exchange(mFile, nullptr);
+  return file && mOwnsFile ? AudioFileClose(file) : OSStatus{kNoError};
 }
+
+UInt32 ExtAudioFile::Read(UInt32, AudioBufferList&) {
+  throw HvXException("can't read from this file", kExtFileError_InvalidOperationOrder);
+}
+
+OSStatus ExtAudioFile::Write(UInt32, const AudioBufferList&) {
+  throw HvXException("can't write to this file", kExtFileError_InvalidOperationOrder);
+}
+
+void ExtAudioFile::WriteFramesAsync(UInt32, const AudioBufferList*) {
+  throw HvXException("can't write to this file", kExtFileError_InvalidOperationOrder);
+}
+
+void ExtAudioFile::Seek(SInt64 frame) {
+  // With another rate the position counts the client's frames since the last seek: it is no place in the file.
+  if (frame != mFramePosition || mClientRateFactor != 1) SeekTo(frame);
+}
+
+void ExtAudioFile::SeekTo(SInt64) { throw HvXException("seek to frame in audio file", kExtFileError_InvalidSeek); }
 
 // The file's format
 
@@ -126,11 +91,6 @@ void ExtAudioFile::GetExistingFileInfo() {
   }
   const bool ratesDiffer = base.sampleRate != 0 && mFileFormat.sampleRate != 0;
   mDecodedRateFactor = ratesDiffer ? mFileFormat.sampleRate / base.sampleRate : 1;
-
-  if (mState != State::kReading) return;
-  mMagicCookie = GetFileBytes(mFile, kFileProperty_MagicCookie, "get audio file's magic cookie");
-  InitFileMaxPacketSize();
-  UpdateInternals();
 }
 
 void ExtAudioFile::InitFileMaxPacketSize() {
@@ -142,77 +102,7 @@ void ExtAudioFile::InitFileMaxPacketSize() {
   AllocateBuffers(true);
 }
 
-/// What the encoder makes may differ from what it was asked for.
-void ExtAudioFile::TakeFormatFromEncoder() {
-  AudioStreamBasicDescription format;
-  ThrowIfError(GetConverterProperty(mConverter.get(), kConverterProperty_DestinationFormat, format),
-               "get audio converter's output stream description");
-  if (format.sampleRate == 0) format.sampleRate = mFileFormat.sampleRate;
-  mFileFormat = format;
-  if (const auto layout = MakeLayout(GetConverterBytes(mConverter.get(), kConverterProperty_OutputChannelLayout,
-                                                       "couldn't get audio converter's output channel layout"))) {
-    mFileLayout = *layout;
-  }
-}
-
-/// Makes the file, or tells it what it will hold now.
-void ExtAudioFile::FileFormatChanged(QLURLRef url, OSType fileType, UInt32 flags) {
-  if (mState != State::kCreating && mState != State::kReadyToWrite) {
-    throw HvXException("new file not prepared", kExtFileError_InvalidOperationOrder);
-  }
-  const HvStreamBasicDescription before = mFileFormat;
-  if (mConverter) TakeFormatFromEncoder();
-
-  if (mState == State::kCreating) {
-    AudioStreamBasicDescription format = mFileFormat;
-    if (format.sampleRate == 0) format.sampleRate = kDefaultSampleRate;
-    ThrowIfError(AudioFileCreateWithURL(url, fileType, &format, flags, &mFile), "create audio file");
-    mOwnsFile = true;
-    mState = State::kReadyToWrite;
-  } else if (!mFileFormat.IsEqual(before, false)) {
-    if (mFileFormat.sampleRate == 0) mFileFormat.sampleRate = mClientFormat.sampleRate;
-    if (mFileFormat.sampleRate == 0) {
-      throw HvXException("file's sample rate is 0", kExtFileError_InvalidDataFormat);
-    }
-    ThrowIfError(
-        AudioFileSetProperty(mFile, kFileProperty_DataFormat, sizeof(AudioStreamBasicDescription), &mFileFormat),
-        "couldn't update file's data format");
-  }
-  const UInt32 defer = 1;
-  AudioFileSetProperty(mFile, kFileProperty_DeferSizeUpdates, sizeof defer, &defer);
-
-  if (mConverter) {
-    CopyEncoderCookieToFile(false);
-    ThrowIfError(GetConverterProperty(mConverter.get(), kConverterProperty_MaximumOutputPacketSize, mFileMaxPacketSize),
-                 "get audio converter's maximum output packet size");
-    AllocateBuffers(true);
-  } else {
-    InitFileMaxPacketSize();
-  }
-
-  if (mFileLayout.NumberChannels() > 2 && IsFilePropertyWritable(mFile, kFileProperty_ChannelLayout)) {
-    const OSStatus status =
-        AudioFileSetProperty(mFile, kFileProperty_ChannelLayout, mFileLayout.Size(), &mFileLayout.Layout());
-    if (status != 0 && HvXException::sWarningHandler) {
-      HvXException::sWarningHandler("could not set the file's channel layout", status);
-    }
-  }
-  UpdateInternals();
-  mPacketPosition = mFramePosition = 0;
-}
-
-void ExtAudioFile::CopyEncoderCookieToFile(bool tolerateMP4) {
-  mMagicCookie =
-      GetConverterBytes(mConverter.get(), kConverterProperty_EncoderCookie, "get audio converter's magic cookie");
-  if (mMagicCookie.empty() || !IsFilePropertyWritable(mFile, kFileProperty_MagicCookie)) return;
-  const OSStatus status = AudioFileSetProperty(mFile, kFileProperty_MagicCookie,
-                                               static_cast<UInt32>(mMagicCookie.size()), mMagicCookie.data());
-  const bool isMP4 = mFileType == kFileType_M4A || mFileType == kFileType_MP4;
-  if (!(tolerateMP4 && isMP4)) ThrowIfError(status, "set audio file's magic cookie");
-}
-
-/// Derives what depends on the converter and the file's format.
-void ExtAudioFile::UpdateInternals() {
+void ExtAudioFile::UpdateInternals(UInt32 clientSideOfConverter) {
   mPrimingFrames = 0;
   mValidFrames = 0;
   const bool ratesKnown = mClientFormat.sampleRate != 0 && mFileFormat.sampleRate != 0;
@@ -220,9 +110,7 @@ void ExtAudioFile::UpdateInternals() {
   if (!mConverter) {
     mClientMaxPacketSize = mFileMaxPacketSize;
   } else {
-    const UInt32 clientSide = mState == State::kReading ? kConverterProperty_MaximumOutputPacketSize
-                                                        : kConverterProperty_MaximumInputPacketSize;
-    ThrowIfError(GetConverterProperty(mConverter.get(), clientSide, mClientMaxPacketSize),
+    ThrowIfError(GetConverterProperty(mConverter.get(), clientSideOfConverter, mClientMaxPacketSize),
                  "get audio converter's maximum packet size");
     AudioFilePacketTableInfo info;
     if (mFileFormat.bitsPerChannel == 0 && GetFilePacketTable(info) == 0) {
@@ -232,10 +120,6 @@ void ExtAudioFile::UpdateInternals() {
           Round(mDecodedRateFactor * mClientRateFactor * static_cast<Float64>(std::max<SInt64>(info.validFrames, 0)));
     }
     EnableProfiling(mProfiling);
-  }
-  if (mState == State::kReading && mClientFormat.IsPCM()) {
-    mFramePosition = -1;
-    Seek(0);  // behind the priming frames
   }
 }
 
@@ -249,9 +133,7 @@ void ExtAudioFile::SetClientFormat(const HvStreamBasicDescription& format, const
   const bool formatChanged = mClientFormat.formatID == 0 || !(mClientFormat == format);
   const bool layoutChanged = layout ? !(*layout == mClientLayout) : mClientLayout.NumberChannels() != 0;
   if (!formatChanged && !layoutChanged && !LacksConverter()) return;
-  if (mState == State::kClosed || mState == State::kWriting) {
-    throw HvXException("audio file format not yet known", kExtFileError_InvalidOperationOrder);
-  }
+  RequireNoFramesYet();
 
   if (formatChanged) mConverter.reset();
   mClientFormat = format;
@@ -261,39 +143,27 @@ void ExtAudioFile::SetClientFormat(const HvStreamBasicDescription& format, const
   if (!layoutsDiffer && mClientFormat == mFileFormat) {
     mConverter.reset();
   } else {
-    MakeConverter();
+    PrepareConverter();
   }
   UpdateInternals();
 }
 
-void ExtAudioFile::MakeConverter() {
-  const bool reading = mState == State::kReading;
-  if (!mConverter) {
-    const AudioStreamBasicDescription& source = reading ? mFileFormat : mClientFormat;
-    const AudioStreamBasicDescription& destination = reading ? mClientFormat : mFileFormat;
-    const AudioClassDescription codec = {reading ? kComponentType_Decoder : kComponentType_Encoder,
-                                         mFileFormat.formatID, codecManufacturer};
-    AudioConverterRef converter = nullptr;
-    ThrowIfError(codecManufacturer != 0 ? AudioConverterNewSpecific(&source, &destination, 1, &codec, &converter)
-                                        : AudioConverterNew(&source, &destination, &converter),
-                 "create audio converter");
-    mConverter.reset(converter);
-    if (reading && !mMagicCookie.empty()) {
-      SetConverterProperty(kConverterProperty_DecoderCookie, static_cast<UInt32>(mMagicCookie.size()),
-                           mMagicCookie.data(), mFileFormat.IsPCM());
-    }
-    if (UsesHardwareCodec(converter)) {
-      ThrowIfError(AudioConverterAcquireHardwareCodec(converter), "couldn't acquire hardware");
-    }
+void ExtAudioFile::MakeConverter(const AudioStreamBasicDescription& source,
+                                 const AudioStreamBasicDescription& destination, OSType codecType,
+                                 const std::vector<UInt8>& decoderCookie) {
+  if (mConverter) return;
+  const AudioClassDescription codec = {codecType, mFileFormat.formatID, codecManufacturer};
+  AudioConverterRef converter = nullptr;
+  ThrowIfError(codecManufacturer != 0 ? AudioConverterNewSpecific(&source, &destination, 1, &codec, &converter)
+                                      : AudioConverterNew(&source, &destination, &converter),
+               "create audio converter");
+  mConverter.reset(converter);
+  if (!decoderCookie.empty()) {
+    SetConverterProperty(kConverterProperty_DecoderCookie, static_cast<UInt32>(decoderCookie.size()),
+                         decoderCookie.data(), mFileFormat.IsPCM());
   }
-  SetConverterChannelLayout(false, reading ? mFileLayout : mClientLayout);
-  SetConverterChannelLayout(true, reading ? mClientLayout : mFileLayout);
-  if (reading) {
-    // This class drops the priming frames itself, also after a seek.
-    const AudioConverterPrimeInfo none = {};
-    AudioConverterSetProperty(mConverter.get(), kConverterProperty_PrimeInfo, sizeof none, &none);
-  } else if (mState == State::kReadyToWrite) {
-    FileFormatChanged();
+  if (UsesHardwareCodec(converter)) {
+    ThrowIfError(AudioConverterAcquireHardwareCodec(converter), "couldn't acquire hardware");
   }
 }
 
@@ -309,16 +179,11 @@ void ExtAudioFile::SetConverterChannelLayout(bool output, const HvAudioChannelLa
       status);
 }
 
-void ExtAudioFile::SetFileChannelLayout(const HvAudioChannelLayout& layout) {
-  mFileLayout = layout;
-  if (mState != State::kReading) FileFormatChanged();
-}
-
 void ExtAudioFile::SetConverterProperty(UInt32 propertyID, UInt32 size, const void* value, bool ignoreErrors) {
   const OSStatus status = AudioConverterSetProperty(mConverter.get(), propertyID, size, value);
   if (!ignoreErrors) ThrowIfError(status, "set audio converter property");
   UpdateInternals();
-  if (mState == State::kReadyToWrite) FileFormatChanged();
+  ConverterChanged();
 }
 
 QLArrayRef ExtAudioFile::GetConverterConfig() const {
@@ -365,13 +230,30 @@ SInt64 ExtAudioFile::FileDataOffset() {
   return mDataOffset;
 }
 
-SInt64 ExtAudioFile::ClientFrames(SInt64 decodedFrames) const {
-  return Round(static_cast<Float64>(decodedFrames) * mClientRateFactor);
+/// Fewer packets, so that a large transfer ends where a page of the file does.
+UInt32 ExtAudioFile::EndOnPage(UInt32 packets) {
+  const SInt64 size = mFileFormat.bytesPerPacket;
+  if (size == 0 || packets * size < SInt64{ioBufferSize} * 3 / 4) return packets;
+  const SInt64 offset = FileDataOffset();
+  const SInt64 end = offset + (mPacketPosition + packets) * size;
+  const SInt64 fewest = 7 * SInt64{packets} > 15 ? 7 * SInt64{packets} / 8 : 1;
+  const SInt64 earliest = offset + (mPacketPosition + fewest) * size;
+  for (SInt64 page = end - end % kPageSize; page > earliest; page -= kPageSize) {
+    if ((page - offset) % size == 0) return static_cast<UInt32>((page - offset) / size - mPacketPosition);
+  }
+  return packets;
 }
 
-SInt64 ExtAudioFile::FilePosition() const {
-  const SInt64 clientFrames = mFramePosition - (mEndPosition - mValidFrames);
-  return Round(static_cast<Float64>(clientFrames) / mClientRateFactor);
+SInt64 ExtAudioFile::FramesOf(UInt32 packets, const AudioStreamPacketDescription* descriptions) const {
+  if (mFileFormat.framesPerPacket != 0 || !descriptions) return SInt64{packets} * mFileFormat.framesPerPacket;
+  SInt64 frames = 0;
+  for (UInt32 i = 0; i < packets; ++i) frames += descriptions[i].variableFramesInPacket;
+  return frames;
+}
+
+void ExtAudioFile::RequireBuffers(const AudioBufferList& data) const {
+  const UInt32 buffers = mConverter ? mClientFormat.NumberBuffers() : 1;
+  if (data.numberBuffers != buffers) throw HvXException("wrong number of buffers", kParameterError);
 }
 
 SInt64 ExtAudioFile::GetNumberPackets() const {
@@ -409,10 +291,6 @@ OSStatus ExtAudioFile::GetFilePacketTable(AudioFilePacketTableInfo& info) const 
 void ExtAudioFile::SetFilePacketTable(const AudioFilePacketTableInfo& info) {
   mPrimingOverride = info.primingFrames;
   mRemainderOverride = info.remainderFrames;
-  if (mState != State::kReading) return;
-  const SInt64 position = FilePosition();
-  UpdateInternals();
-  if (mClientFormat.IsPCM()) Seek(position);
 }
 
 void ExtAudioFile::EnableProfiling(bool on) {

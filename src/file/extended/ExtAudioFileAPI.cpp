@@ -1,7 +1,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "file/extended/ExtAudioFile.h"
+#include "file/extended/ExtAudioFileReader.h"
+#include "file/extended/ExtAudioFileWriter.h"
 
 namespace {
 
@@ -17,11 +18,11 @@ OSStatus ExtFileCall(ExtAudioFileRef ref, Body&& body) {
 }
 
 /// Makes a file object and hands it out when the body succeeds.
-template <class Body>
+template <class File, class Body>
 OSStatus NewExtFile(ExtAudioFileRef* outFile, Body&& body) {
   *outFile = nullptr;
   return ExtFileStatus([&]() -> OSStatus {
-    auto file = std::make_unique<ExtAudioFile>();
+    auto file = std::make_unique<File>();
     body(*file);
     *outFile = file.release()->GetRef();
     return kNoError;
@@ -82,18 +83,20 @@ const ExtAudioFile::PropertyRow& RequireProperty(UInt32 id) {
 
 OSStatus ExtAudioFileOpenURL(QLURLRef url, ExtAudioFileRef* outFile) {
   if (!url || !outFile) return kParameterError;
-  return NewExtFile(outFile, [&](ExtAudioFile& file) { file.Open(url); });
+  return NewExtFile<ExtAudioFileReader>(outFile, [&](auto& file) { file.Open(url); });
 }
 
 OSStatus ExtAudioFileWrapAudioFileID(AudioFileID audioFile, UInt8 forWriting, ExtAudioFileRef* outFile) {
   if (!audioFile || !outFile) return kParameterError;
-  return NewExtFile(outFile, [&](ExtAudioFile& file) { file.Wrap(audioFile, forWriting); });
+  const auto wrap = [&](auto& file) { file.Wrap(audioFile); };
+  return forWriting ? NewExtFile<ExtAudioFileWriter>(outFile, wrap) : NewExtFile<ExtAudioFileReader>(outFile, wrap);
 }
 
 OSStatus ExtAudioFileCreateWithURL(QLURLRef url, OSType fileType, const AudioStreamBasicDescription* format,
                                    const AudioChannelLayout* channelLayout, UInt32 flags, ExtAudioFileRef* outFile) {
   if (!url || !format || !outFile) return kParameterError;
-  return NewExtFile(outFile, [&](ExtAudioFile& file) { file.CreateNew(url, fileType, *format, flags, channelLayout); });
+  return NewExtFile<ExtAudioFileWriter>(
+      outFile, [&](auto& file) { file.CreateNew(url, fileType, *format, flags, channelLayout); });
 }
 
 OSStatus ExtAudioFileDispose(ExtAudioFileRef ref) {

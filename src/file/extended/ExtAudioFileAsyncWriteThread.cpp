@@ -1,6 +1,6 @@
 #include "file/extended/ExtAudioFileAsyncWriteThread.h"
 
-#include "file/extended/ExtAudioFile.h"
+#include "file/extended/ExtAudioFileWriter.h"
 
 namespace {
 
@@ -13,7 +13,7 @@ constinit std::atomic<ExtAudioFileAsyncWriteThread*> sThread = nullptr;
 
 ExtAudioFileAsyncWriteThread::ExtAudioFileAsyncWriteThread() : XThread(kPriority, true, false, "ExtAudioFile writer") {}
 
-void ExtAudioFileAsyncWriteThread::AddClient(ExtAudioFile* file) {
+void ExtAudioFileAsyncWriteThread::AddClient(ExtAudioFileWriter* file) {
   const std::lock_guard life(sLifeMutex);
   if (!sThread) {
     std::unique_ptr<ExtAudioFileAsyncWriteThread> thread(new ExtAudioFileAsyncWriteThread);
@@ -25,7 +25,7 @@ void ExtAudioFileAsyncWriteThread::AddClient(ExtAudioFile* file) {
   thread.mClients.push_back(file);
 }
 
-void ExtAudioFileAsyncWriteThread::RemoveClient(ExtAudioFile* file) {
+void ExtAudioFileAsyncWriteThread::RemoveClient(ExtAudioFileWriter* file) {
   const std::lock_guard life(sLifeMutex);
   ExtAudioFileAsyncWriteThread* thread = sThread;
   if (!thread) return;
@@ -57,7 +57,7 @@ void ExtAudioFileAsyncWriteThread::Run() {
     bool wrote = false;
     {
       const std::lock_guard lock(mClientsMutex);
-      for (ExtAudioFile* file : mClients) wrote |= file->PerformAsyncWrites();
+      for (ExtAudioFileWriter* file : mClients) wrote |= file->PerformAsyncWrites();
     }
     if (!wrote && !IsStopRequested()) mWakeUps.wait(seen);
   }

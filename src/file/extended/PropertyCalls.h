@@ -1,9 +1,11 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "Sonorix/AudioConverter.h"
 #include "Sonorix/AudioFile.h"
+#include "utility/HvAudioChannelLayout.h"
 #include "utility/Status.h"
 
 /// Typed access to the properties of files and converters.
@@ -42,4 +44,10 @@ inline std::vector<UInt8> GetFileBytes(AudioFileID file, UInt32 propertyID, cons
 
 inline std::vector<UInt8> GetConverterBytes(AudioConverterRef converter, UInt32 propertyID, const char* operation) {
   return GetPropertyBytes<AudioConverterGetPropertyInfo, AudioConverterGetProperty>(converter, propertyID, operation);
+}
+
+/// A layout from a property's value; none when it is not whole.
+inline std::optional<HvAudioChannelLayout> MakeLayout(const std::vector<UInt8>& bytes) {
+  if (!IsWholeChannelLayout(bytes.data(), bytes.size())) return std::nullopt;
+  return HvAudioChannelLayout(reinterpret_cast<const AudioChannelLayout*>(bytes.data()));
 }

@@ -60,7 +60,7 @@ OSType CompressionTypeOf(const AudioStreamBasicDescription& description) {
   const auto* found = std::ranges::find_if(kWritten, [&](const LinearType& type) {
     return (flags & type.flags) == type.flags && description.bitsPerChannel == type.bits;
   });
-  return found != std::end(kWritten) ? found->compressionType : UInt32{kFormatID_LinearPCM};
+  return found != std::end(kWritten) ? found->compressionType : OSType{kFormatID_LinearPCM};
 }
 
 std::string GetCompressionName(AudioStreamBasicDescription description) {

@@ -43,20 +43,13 @@ void ChunkyAudioFile::GetChunkIDList(UInt32& ioSize, void* outIDs) {
   ioSize = static_cast<UInt32>(count * sizeof(OSType));
 }
 
-std::optional<size_t> ChunkyAudioFile::FindChunk(const Chunks& chunks, OSType id, UInt32 index) {
-  for (size_t i = 0; i < chunks.size(); ++i) {
-    if (chunks[i].id == id && index-- == 0) return i;
-  }
-  return std::nullopt;
-}
-
 const ChunkInfo* ChunkyAudioFile::GetChunkByID(OSType id, UInt32 index) const {
-  const std::optional<size_t> found = FindChunk(mChunks, id, index);
+  const std::optional<size_t> found = mChunks.Find(id, index);
   return found ? &mChunks[*found] : nullptr;
 }
 
 size_t ChunkyAudioFile::FindUserChunk(OSType id, UInt32 index) const {
-  const std::optional<size_t> found = FindChunk(mChunks, id, index);
+  const std::optional<size_t> found = mChunks.Find(id, index);
   if (!found || IsContainer(id)) Throw(kFileError_InvalidChunk);
   return *found;
 }
@@ -85,7 +78,7 @@ void ChunkyAudioFile::GetUserData(UInt32 userDataID, UInt32 index, UInt32& ioSiz
 void ChunkyAudioFile::SetUserData(UInt32 userDataID, UInt32 index, UInt32 size, const void* data) {
   if (IsContainer(userDataID)) Throw(kFileError_InvalidChunk);
   const ByteSpan bytes(static_cast<const UInt8*>(data), size);
-  if (const std::optional<size_t> found = FindChunk(mChunks, userDataID, index)) {
+  if (const std::optional<size_t> found = mChunks.Find(userDataID, index)) {
     ReplaceChunk(*found, bytes);
   } else {
     AddUserChunk(userDataID, bytes);
@@ -108,7 +101,8 @@ ChunkyAudioFile::Container ChunkyAudioFile::ReadContainer() {
   const std::optional<ChunkInfo> chunk = ReadChunkHeader(start);
   const std::vector<UInt8> formType = mDataSource->ReadBlock(start + ChunkInfo::kHeaderSize, sizeof(OSType));
   if (!chunk || formType.size() < sizeof(OSType)) Throw(kFileError_InvalidFile);
-  mChunks = {{mKind.containerID, chunk->size, start}};
+  mChunks.clear();
+  mChunks.push_back({mKind.containerID, chunk->size, start});
   return {chunk->id, LoadBig<OSType>(formType.data()), start + kContainerHeaderSize};
 }
 
@@ -119,7 +113,7 @@ std::optional<ChunkInfo> ChunkyAudioFile::ReadChunkHeader(SInt64 position) {
   const UInt64 size = mKind.chunkHeaderSize == ChunkInfo::kWideHeaderSize ? LoadBig<UInt64>(bytes + 4)
                       : mKind.isBigEndian                                 ? LoadBig<UInt32>(bytes + 4)
                                                                           : LoadLittle<UInt32>(bytes + 4);
-  return MakeChunk(LoadBig<UInt32>(bytes), size, position);
+  return mChunks.MakeChunk(LoadBig<UInt32>(bytes), size, position);
 }
 
 bool ChunkyAudioFile::ClaimUnfinishedSoundData(ChunkInfo& sound, SInt64 fileSize) const {
@@ -135,37 +129,19 @@ std::vector<UInt8> ChunkyAudioFile::ReadChunkData(const ChunkInfo& chunk) {
   return mDataSource->ReadBlock(chunk.DataOffset(), chunk.DataSize());
 }
 
-SInt64 ChunkyAudioFile::FileEnd() {
+SInt64 ChunkyAudioFile::FileEnd(const ChunkList& chunks) {
   const SInt64 size = mDataSource->GetSize();
-  return size != DataSource::kUnknownSize ? size : mChunks.back().End();
+  return size != DataSource::kUnknownSize ? size : chunks.back().End();
 }
 
-ChunkyAudioFile::Chunks ChunkyAudioFile::JoinFillers(const Chunks& chunks) const {
-  Chunks joined;
-  for (size_t i = 0; i < chunks.size(); ++i) {
-    const bool isFiller = chunks[i].id == mKind.fillerID;
-    if (!isFiller || joined.empty() || joined.back().id != mKind.fillerID) joined.push_back(chunks[i]);
-    // Each reaches up to the next chunk.
-    const SInt64 end = i + 1 < chunks.size() ? chunks[i + 1].offset : chunks[i].End();
-    if (isFiller) joined.back().size = end - joined.back().offset;
+SInt64 ChunkyAudioFile::AlignSoundData(const ChunkList& chunks, SInt64 earliest, SInt64 headerSize) const {
+  SInt64 sizeOfChunks = 0;
+  for (const ChunkInfo& chunk : chunks) {
+    if (chunk.id == mKind.soundDataID) break;
+    if (!chunks.IsFiller(chunk)) sizeOfChunks += static_cast<SInt64>(chunk.size);
   }
-  return joined;
-}
-
-std::optional<size_t> ChunkyAudioFile::FindRoom(const Chunks& chunks, UInt64 need) const {
-  std::optional<size_t> best;
-  for (size_t i = 0; i < chunks.size(); ++i) {
-    const ChunkInfo& chunk = chunks[i];
-    if (chunk.id != mKind.fillerID) continue;
-    const bool fits = chunk.size == need || chunk.size > need + mKind.chunkHeaderSize;
-    if (fits && (!best || chunk.size < chunks[*best].size)) best = i;
-  }
-  return best;
-}
-
-SInt64 ChunkyAudioFile::AlignSoundData(SInt64 earliest, SInt64 headerSize) const {
-  const SInt64 dataOffset = std::max(mAlignedDataOffset, (earliest + headerSize + kPage - 1) / kPage * kPage);
-  SInt64 offset = dataOffset - headerSize;
+  const SInt64 nextPage = (earliest + headerSize + kPage - 1) / kPage * kPage;
+  SInt64 offset = std::max(GetAlignedDataOffset(sizeOfChunks), nextPage) - headerSize;
   if (StartsLate(offset - earliest)) --offset;
   return offset - earliest < mKind.chunkHeaderSize ? offset + kPage : offset;
 }
@@ -187,31 +163,32 @@ void ChunkyAudioFile::WriteChunkHeader(const ChunkInfo& chunk) {
   mDataSource->WriteBytes(chunk.offset, header.Span());
 }
 
-void ChunkyAudioFile::WriteContainerSize(SInt64 fileEnd) {
+void ChunkyAudioFile::WriteContainerSize(ChunkList& chunks, SInt64 fileEnd) {
   if (mKind.containerID == 0) return;
-  ChunkInfo& container = mChunks.front();
+  ChunkInfo& container = chunks.front();
   const ChunkInfo updated{container.id, static_cast<UInt64>(fileEnd - container.offset), container.offset};
   WriteChunkHeader(updated);
   container = updated;
 }
 
 void ChunkyAudioFile::WriteNewFile(OSType formType, std::span<const NewChunk> chunks) {
-  const ChunkInfo container = MakeChunk(mKind.containerID, sizeof formType, 0);
+  ChunkList list(mKind.fillerID, mKind.chunkHeaderSize);
+  list.push_back(list.MakeChunk(mKind.containerID, sizeof formType, 0));
   ByteWriter bytes;
-  PutHeader(bytes, container);
+  PutHeader(bytes, list.front());
   bytes.Be32(formType);
-  WriteNewChunks(std::move(bytes), {container}, chunks);
+  WriteNewChunks(std::move(bytes), std::move(list), chunks);
 }
 
 void ChunkyAudioFile::WriteNewFile(ByteSpan fileHeader, std::span<const NewChunk> chunks) {
   ByteWriter bytes;
   bytes.Bytes(fileHeader);
-  WriteNewChunks(std::move(bytes), {}, chunks);
+  WriteNewChunks(std::move(bytes), {mKind.fillerID, mKind.chunkHeaderSize}, chunks);
 }
 
-void ChunkyAudioFile::WriteNewChunks(ByteWriter bytes, Chunks chunks, std::span<const NewChunk> newChunks) {
+void ChunkyAudioFile::WriteNewChunks(ByteWriter bytes, ChunkList chunks, std::span<const NewChunk> newChunks) {
   const auto begin = [&](OSType id, UInt64 dataSize) {
-    chunks.push_back(MakeChunk(id, dataSize, static_cast<SInt64>(bytes.Size())));
+    chunks.push_back(chunks.MakeChunk(id, dataSize, static_cast<SInt64>(bytes.Size())));
     PutHeader(bytes, chunks.back());
   };
   for (const NewChunk& chunk : newChunks) {
@@ -220,7 +197,7 @@ void ChunkyAudioFile::WriteNewChunks(ByteWriter bytes, Chunks chunks, std::span<
     bytes.Zeros(chunks.back().HasPadByte());
   }
   if (mPageAlignAudioData) {
-    const SInt64 fillerEnd = AlignSoundData(bytes.Size(), mKind.soundDataHeaderSize);
+    const SInt64 fillerEnd = AlignSoundData(chunks, bytes.Size(), mKind.soundDataHeaderSize);
     begin(mKind.fillerID, fillerEnd - bytes.Size() - mKind.chunkHeaderSize);
     bytes.Zeros(fillerEnd - bytes.Size());
   }
@@ -231,13 +208,13 @@ void ChunkyAudioFile::WriteNewChunks(ByteWriter bytes, Chunks chunks, std::span<
   mChunks = std::move(chunks);
   mDataOffset = bytes.Size();
   mIsOptimized = true;
-  WriteContainerSize(mDataOffset);
+  WriteContainerSize(mChunks, mDataOffset);
 }
 
 void ChunkyAudioFile::AddUserChunk(OSType id, ByteSpan data) { StoreChunk(id, data, std::nullopt); }
 
 void ChunkyAudioFile::AddUniqueChunk(OSType id, ByteSpan data) {
-  if (const std::optional<size_t> found = FindChunk(mChunks, id)) {
+  if (const std::optional<size_t> found = mChunks.Find(id)) {
     ReplaceChunk(*found, data);
   } else {
     AddUserChunk(id, data);
@@ -283,187 +260,149 @@ void ChunkyAudioFile::SetLayoutChunk(OSType id, UInt32 size, const void* layout)
 void ChunkyAudioFile::ReplaceChunk(size_t index, ByteSpan data) {
   const ChunkInfo chunk = mChunks[index];
   if (chunk.DataSize() != data.size()) return StoreChunk(chunk.id, data, index);
-  const std::vector<UInt8> old = ReadChunkData(chunk);
-  try {
-    mDataSource->WriteBytes(chunk.DataOffset(), data);
-  } catch (...) {
-    CatchStatus(0, 0, [&] {
-      mDataSource->WriteBytes(chunk.DataOffset(), old);
-      return OSStatus{kNoError};
-    });
-    throw;
-  }
+  FileUndo undo(*mDataSource);
+  undo.Keep(chunk.DataOffset(), data.size());
+  mDataSource->WriteBytes(chunk.DataOffset(), data);
+  undo.Commit();
 }
 
 void ChunkyAudioFile::StoreChunk(OSType id, ByteSpan data, std::optional<size_t> replaced) {
-  const auto need = static_cast<UInt64>(MakeChunk(id, data.size(), 0).End());
+  const auto need = static_cast<UInt64>(mChunks.MakeChunk(id, data.size(), 0).End());
   // The old chunk goes when the new one is safe on the disk, unless there is room for only one of them.
-  if (const std::optional<size_t> room = FindRoom(mChunks, need)) {
+  if (const std::optional<size_t> room = mChunks.FindRoom(need)) {
     const size_t chunksBefore = mChunks.size();
-    UseFiller(*room, id, data);
-    if (!replaced) return;
-    return TurnIntoFiller(*room < *replaced ? *replaced + mChunks.size() - chunksBefore : *replaced);
-  }
-  if (replaced && ReplaceInPlace(*replaced, data, need)) return;
-  AppendChunk(id, data);
-  // Whoever reads the file goes from chunk to chunk, and would not see it behind what a broken recorder has left.
-  const auto isApart = [](const ChunkInfo& chunk, const ChunkInfo& next) { return chunk.End() != next.offset; };
-  if (mKind.optimizesAtOnce || std::ranges::adjacent_find(mChunks, isApart) != mChunks.end()) {
-    OptimizeWithLastChunk(replaced);
-  } else if (replaced) {
-    TurnIntoFiller(*replaced);
-  }
-}
-
-void ChunkyAudioFile::CutFile(SInt64 end) {
-  CatchStatus(0, 0, [&] {
-    WriteContainerSize(end);
-    SetFileSize(end);
-    return OSStatus{kNoError};
-  });
-}
-
-void ChunkyAudioFile::OptimizeWithLastChunk(std::optional<size_t> replaced) {
-  const Chunks before = mChunks;
-  std::vector<UInt8> old;
-  try {
-    if (replaced) {
-      old = mDataSource->ReadBlock(before[*replaced].offset, before[*replaced].size);
-      mChunks[*replaced].id = mKind.fillerID;
-    }
-    Optimize();
-  } catch (...) {
-    if (!mIsOptimized) {
-      mChunks.assign(before.begin(), before.end() - 1);
-      mIsOptimized = mChunks.back().id == mKind.soundDataID;
-      CatchStatus(0, 0, [&] {
-        if (replaced) mDataSource->WriteBytes(before[*replaced].offset, old);
-        return OSStatus{kNoError};
-      });
-      CutFile(before.back().offset);
-    }
-    throw;
+    UpdateFillers();
+    UseFiller(mChunks, *room, id, data);
+    if (replaced) TurnIntoFiller(*room < *replaced ? *replaced + mChunks.size() - chunksBefore : *replaced);
+  } else if (!replaced || !ReplaceInPlace(*replaced, data, need)) {
+    AppendChunk(id, data, replaced);
   }
 }
 
 bool ChunkyAudioFile::ReplaceInPlace(size_t index, ByteSpan data, UInt64 need) {
-  const Chunks before = mChunks;
-  const ChunkInfo chunk = before[index];
-  Chunks chunks = before;
-  chunks[index].id = mKind.fillerID;
-  chunks = JoinFillers(chunks);
-  const std::optional<size_t> room = FindRoom(chunks, need);
+  const ChunkInfo old = mChunks[index];
+  ChunkList chunks = mChunks;
+  chunks.Free(index);
+  const std::optional<size_t> room = chunks.FindRoom(need);
   if (!room) return false;
-  const std::vector<UInt8> old = mDataSource->ReadBlock(chunk.offset, chunk.size);
-  try {
-    TakeFillers(std::move(chunks));
-    UseFiller(*room, chunk.id, data);
-  } catch (...) {
-    CatchStatus(0, 0, [&] {
-      mDataSource->WriteBytes(chunk.offset, old);
-      TakeFillers(before);
-      return OSStatus{kNoError};
-    });
-    throw;
+
+  FileUndo undo(*mDataSource);
+  for (const ChunkInfo& chunk : mChunks) {
+    if (mChunks.IsFiller(chunk)) undo.Keep(chunk.offset, chunk.headerSize);
   }
+  undo.Keep(old.offset, old.size);
+  const bool neededUpdate = std::exchange(mNeedsSizeUpdate, true);
+  mHasStaleFillers = true;  // until all went well
+  WriteFillerHeaders(chunks);
+  UseFiller(chunks, *room, old.id, data);
+  undo.Commit();
+  mChunks = std::move(chunks);
+  mHasStaleFillers = false;
+  mNeedsSizeUpdate = neededUpdate;
   return true;
 }
 
 void ChunkyAudioFile::TurnIntoFiller(size_t index) {
-  Chunks chunks = mChunks;
-  chunks[index].id = mKind.fillerID;
-  TakeFillers(JoinFillers(chunks));
-}
-
-void ChunkyAudioFile::TakeFillers(Chunks chunks) {
-  mChunks = std::move(chunks);
+  mChunks.Free(index);
   mHasStaleFillers = true;
-  WriteFillers();
+  UpdateFillers();
 }
 
-void ChunkyAudioFile::WriteFillers() {
+void ChunkyAudioFile::UpdateFillers() {
   if (!mHasStaleFillers) return;
   const bool neededUpdate = std::exchange(mNeedsSizeUpdate, true);
-  for (const ChunkInfo& chunk : mChunks) {
-    if (chunk.id == mKind.fillerID) WriteChunkHeader(chunk);
-  }
+  WriteFillerHeaders(mChunks);
   mHasStaleFillers = false;
   mNeedsSizeUpdate = neededUpdate;
 }
 
-void ChunkyAudioFile::UseFiller(size_t filler, OSType id, ByteSpan data) {
-  const ChunkInfo room = mChunks[filler];
-  const ChunkInfo chunk = MakeChunk(id, data.size(), room.offset);
+void ChunkyAudioFile::WriteFillerHeaders(const ChunkList& chunks) {
+  for (const ChunkInfo& chunk : chunks) {
+    if (chunks.IsFiller(chunk)) WriteChunkHeader(chunk);
+  }
+}
+
+void ChunkyAudioFile::UseFiller(ChunkList& chunks, size_t filler, OSType id, ByteSpan data) {
+  const ChunkInfo room = chunks[filler];
+  const ChunkInfo chunk = chunks.MakeChunk(id, data.size(), room.offset);
   // Inside the filler first, its header last: whenever this breaks off, the chunks are whole.
-  WriteFillers();
   mDataSource->WriteBytes(chunk.DataOffset(), data);
   if (chunk.HasPadByte()) mDataSource->WriteBytes(chunk.End() - 1, std::array<UInt8, 1>{});
-  if (chunk.End() == room.End()) {
-    WriteChunkHeader(chunk);
-    mChunks[filler] = chunk;
-    return;
-  }
-  const ChunkInfo rest = MakeFiller(chunk.End(), room.End());
-  WriteChunkHeader(rest);
+  if (chunk.End() < room.End()) WriteChunkHeader(chunks.MakeFiller(chunk.End(), room.End()));
   WriteChunkHeader(chunk);
-  mChunks[filler] = rest;
-  mChunks.insert(mChunks.begin() + filler, chunk);
+  chunks.Take(filler, chunk);
 }
 
-void ChunkyAudioFile::AppendChunk(OSType id, ByteSpan data) {
+void ChunkyAudioFile::AppendChunk(OSType id, ByteSpan data, std::optional<size_t> replaced) {
   // The audio data will no longer reach to the end of the file: its chunk must tell its size.
   UpdateChunkSizes();
-  const SInt64 end = FileEnd();
+  const SInt64 end = FileEnd(mChunks);
   const SInt64 start = mChunks.empty() ? end : mChunks.front().offset;
-  const ChunkInfo chunk = MakeChunk(id, data.size(), end + StartsLate(end - start));
+  const ChunkInfo chunk = mChunks.MakeChunk(id, data.size(), end + StartsLate(end - start));
   if (mKind.containerID != 0 && chunk.End() > UINT32_MAX) Throw(kFileError_TooBig);
-  ReserveFileSize(chunk.End());
-  try {
-    mDataSource->WriteBytes(chunk.DataOffset(), data);
-    WriteChunkHeader(chunk);
-    WriteContainerSize(chunk.End());
-  } catch (...) {
-    CutFile(end);
-    throw;
-  }
-  mChunks.push_back(chunk);
-  mIsOptimized = false;
-}
 
-ByteWriter ChunkyAudioFile::CopyInfoChunks(Chunks& outChunks) {
-  ByteWriter info;
-  for (ChunkInfo chunk : mChunks) {
-    if (chunk.id == mKind.fillerID || chunk.id == mKind.soundDataID) continue;
-    const UInt64 size = IsContainer(chunk.id) ? kContainerHeaderSize : chunk.size;
-    const std::vector<UInt8> bytes = mDataSource->ReadBlock(chunk.offset, size);
-    if (bytes.size() < size) Throw(kFileError_InvalidFile);
-    chunk.offset = mChunks.front().offset + static_cast<SInt64>(info.Size());
-    outChunks.push_back(chunk);
-    info.Bytes(bytes);
-    info.Zeros(chunk.HasPadByte() && !IsContainer(chunk.id));
+  FileUndo undo(*mDataSource);
+  ChunkList chunks = mChunks;
+  if (mKind.containerID != 0) undo.Keep(start, mKind.chunkHeaderSize);
+  undo.Extend(chunk.End());
+  mDataSource->WriteBytes(chunk.DataOffset(), data);
+  WriteChunkHeader(chunk);
+  WriteContainerSize(chunks, chunk.End());
+  chunks.push_back(chunk);
+
+  // Whoever reads the file goes from chunk to chunk, and would not see it behind what a broken recorder has left.
+  const auto isApart = [](const ChunkInfo& left, const ChunkInfo& right) { return left.End() != right.offset; };
+  const bool isLost = std::ranges::adjacent_find(mChunks, isApart) != mChunks.end() || isApart(mChunks.back(), chunk);
+  if ((mKind.optimizesAtOnce || isLost) && chunks.Find(mKind.soundDataID)) {
+    if (replaced) {
+      undo.Keep(chunks[*replaced].offset, chunks[*replaced].size);
+      chunks.Free(*replaced);
+    }
+    PutAudioLast(undo, chunks);
+  } else {
+    undo.Commit();
+    mChunks = std::move(chunks);
+    mIsOptimized = false;
+    if (replaced) TurnIntoFiller(*replaced);
   }
-  return info;
 }
 
 void ChunkyAudioFile::Optimize() {
   UpdateChunkSizes();
-  const std::optional<size_t> soundIndex = FindChunk(mChunks, mKind.soundDataID);
-  if (!soundIndex) return;
-  ChunkInfo sound = mChunks[*soundIndex];
-  const SInt64 fileEnd = FileEnd();
-  // What a broken recorder has left between its audio data and the next chunk may be audio, too, and moves along.
-  const SInt64 soundEnd = *soundIndex + 1 < mChunks.size() ? mChunks[*soundIndex + 1].offset : fileEnd;
+  if (!mChunks.Find(mKind.soundDataID)) return;
+  FileUndo undo(*mDataSource);
+  PutAudioLast(undo, mChunks);
+}
 
-  const SInt64 start = mChunks.front().offset;
-  Chunks chunks;
-  ByteWriter info = CopyInfoChunks(chunks);
+void ChunkyAudioFile::PutAudioLast(FileUndo& undo, const ChunkList& old) {
+  const size_t soundIndex = old.Find(mKind.soundDataID).value();
+  ChunkInfo sound = old[soundIndex];
+  const SInt64 fileEnd = FileEnd(old);
+  // What a broken recorder has left between its audio data and the next chunk may be audio, too, and moves along.
+  const SInt64 soundEnd = soundIndex + 1 < old.size() ? old[soundIndex + 1].offset : fileEnd;
+
+  const SInt64 start = old.front().offset;
+  ChunkList chunks(mKind.fillerID, mKind.chunkHeaderSize);
+  ByteWriter info;
+  for (ChunkInfo chunk : old) {
+    if (chunk.id == mKind.soundDataID) continue;
+    const bool hasNoData = IsContainer(chunk.id) || old.IsFiller(chunk);
+    const UInt64 size = IsContainer(chunk.id) ? kContainerHeaderSize : hasNoData ? chunk.headerSize : chunk.size;
+    const ByteSpan bytes = undo.Keep(chunk.offset, size);
+    if (old.IsFiller(chunk)) continue;
+    if (bytes.size() < size) Throw(kFileError_InvalidFile);
+    chunk.offset = start + static_cast<SInt64>(info.Size());
+    chunks.push_back(chunk);
+    info.Bytes(bytes);
+    info.Zeros(chunk.HasPadByte() && !hasNoData);
+  }
   const SInt64 infoEnd = start + static_cast<SInt64>(info.Size());
   const SInt64 headerSize = mDataOffset - sound.offset;
-  const SInt64 newOffset = mPageAlignAudioData ? AlignSoundData(infoEnd, headerSize) : infoEnd;
+  const SInt64 newOffset = mPageAlignAudioData ? AlignSoundData(old, infoEnd, headerSize) : infoEnd;
   const SInt64 newEnd = newOffset + (soundEnd - sound.offset);
   if (mKind.containerID != 0 && newEnd > UINT32_MAX) Throw(kFileError_TooBig);
   if (newOffset > infoEnd) {
-    chunks.push_back(MakeFiller(infoEnd, newOffset));
+    chunks.push_back(chunks.MakeFiller(infoEnd, newOffset));
     PutHeader(info, chunks.back());
   }
   if (mKind.containerID != 0) {
@@ -474,22 +413,10 @@ void ChunkyAudioFile::Optimize() {
     mKind.isBigEndian ? info.PatchBe32(sizeof container.id, size) : info.PatchLe32(sizeof container.id, size);
   }
 
-  if (newEnd > fileEnd) ReserveFileSize(newEnd);
-  bool soundMoved = false;
-  try {
-    MoveData(sound.offset, newOffset, soundEnd - sound.offset);
-    soundMoved = true;
-    mDataSource->WriteBytes(start, info.Span());
-  } catch (...) {
-    // Everything goes back to where it was, as far as the disk still lets it.
-    CatchStatus(0, 0, [&] {
-      if (soundMoved) MoveData(newOffset, sound.offset, soundEnd - sound.offset);
-      RestoreChunks(chunks, info.Span());
-      if (newEnd > fileEnd) SetFileSize(fileEnd);
-      return OSStatus{kNoError};
-    });
-    throw;
-  }
+  if (newEnd > fileEnd) undo.Extend(newEnd);
+  undo.Move(sound.offset, newOffset, soundEnd - sound.offset);
+  mDataSource->WriteBytes(start, info.Span());
+  undo.Commit();
   mDataOffset = newOffset + headerSize;
   sound.offset = newOffset;
   chunks.push_back(sound);
@@ -499,33 +426,22 @@ void ChunkyAudioFile::Optimize() {
   SetFileSize(newEnd);
 }
 
-void ChunkyAudioFile::RestoreChunks(const Chunks& copies, ByteSpan bytes) {
-  auto copy = copies.begin();
-  for (const ChunkInfo& chunk : mChunks) {
-    if (chunk.id == mKind.soundDataID) continue;
-    if (chunk.id == mKind.fillerID || IsContainer(chunk.id)) {
-      WriteChunkHeader(chunk);
-    } else {
-      mDataSource->WriteBytes(chunk.offset, bytes.subspan(copy->offset - copies.front().offset, chunk.size));
-    }
-    if (chunk.id != mKind.fillerID) ++copy;
-  }
-}
-
 void ChunkyAudioFile::UpdateChunkSizes() {
-  const std::optional<size_t> found = FindChunk(mChunks, mKind.soundDataID);
+  const std::optional<size_t> found = mChunks.Find(mKind.soundDataID);
   if (!found) return;
   mNeedsSizeUpdate = true;  // until all headers are written
-  WriteFillers();
+  UpdateFillers();
   ChunkInfo& sound = mChunks[*found];
   const bool isLast = *found + 1 == mChunks.size();
-  const ChunkInfo updated = MakeChunk(sound.id, mDataOffset - sound.DataOffset() + GetNumBytes(), sound.offset);
-  SInt64 fileEnd = FileEnd();
+  const ChunkInfo updated = mChunks.MakeChunk(sound.id, mDataOffset - sound.DataOffset() + GetNumBytes(), sound.offset);
+  SInt64 fileEnd = FileEnd(mChunks);
 
   if (updated.size < sound.size) {
     const SInt64 oldEnd = isLast ? sound.End() : mChunks[*found + 1].offset;
     const SInt64 rest = std::max<SInt64>(0, fileEnd - oldEnd);
-    MoveData(oldEnd, updated.End(), rest);
+    FileUndo undo(*mDataSource);
+    undo.Move(oldEnd, updated.End(), rest);
+    undo.Commit();
     for (size_t i = *found + 1; i < mChunks.size(); ++i) mChunks[i].offset -= oldEnd - updated.End();
     fileEnd = updated.End() + rest;
     SetFileSize(fileEnd);
@@ -536,5 +452,5 @@ void ChunkyAudioFile::UpdateChunkSizes() {
   }
   sound = updated;
   WriteChunkHeader(sound);
-  WriteContainerSize(fileEnd);
+  WriteContainerSize(mChunks, fileEnd);
 }

@@ -106,8 +106,8 @@ void HVFAudioFile::OpenSoundData(const ChunkInfo& chunk, SInt64 fileSize) {
   const bool reachesEnd = dataSize < 0 || told > available;
   // Whoever edits a file that was cut off must know where it really ends.
   SetNumBytes(dataSize < 0 || (reachesEnd && CanWrite()) ? available : told);
-  ChunkInfo& listed = mChunks.emplace_back(chunk);
-  if (reachesEnd) listed.size = std::max<SInt64>(fileSize, mDataOffset) - chunk.offset;
+  mChunks.push_back(chunk);
+  if (reachesEnd) mChunks.back().size = std::max<SInt64>(fileSize, mDataOffset) - chunk.offset;
 }
 
 void HVFAudioFile::InitializeDataSource(const AudioStreamBasicDescription& format, UInt32) {
@@ -117,7 +117,6 @@ void HVFAudioFile::InitializeDataSource(const AudioStreamBasicDescription& forma
   header.Be16(0);
   ByteWriter description;
   HVFAudioDescription::Write(description, format);
-  mAlignedDataOffset = CalcSoundDataAlign(ChunkInfo::kWideHeaderSize + description.Size());
   const NewChunk chunks[] = {{kHVFChunk_Description, description.Span()}};
   WriteNewFile(header.Span(), chunks);
 
@@ -155,16 +154,6 @@ void HVFAudioFile::UpdateSize() {
   if (!becomesShorter) UpdatePacketTableChunk();
 }
 
-void HVFAudioFile::Optimize() {
-  SInt64 sizeOfChunks = 0;
-  for (const ChunkInfo& chunk : mChunks) {
-    if (chunk.id == kHVFChunk_SoundData) break;
-    if (chunk.id != kHVFChunk_Filler) sizeOfChunks += static_cast<SInt64>(chunk.size);
-  }
-  mAlignedDataOffset = CalcSoundDataAlign(sizeOfChunks);
-  ChunkyAudioFile::Optimize();
-}
-
 void HVFAudioFile::Close() {
   if (CanWrite()) AdjustPrimingForMultiLayerCodecs();
   ChunkyAudioFile::Close();
@@ -198,7 +187,7 @@ void HVFAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
   ChunkyAudioFile::WritePackets(useCache, bytes, descriptions, start, ioPackets, buffer);
 }
 
-SInt64 HVFAudioFile::CalcSoundDataAlign(SInt64 sizeOfChunks) const {
+SInt64 HVFAudioFile::GetAlignedDataOffset(SInt64 sizeOfChunks) const {
   AudioStreamBasicDescription format = mDataFormat;
   UInt32 size = sizeof format;
   // Without a codec the description must do.

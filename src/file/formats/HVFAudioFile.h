@@ -46,7 +46,8 @@ class HVFAudioFile : public ChunkyAudioFile {
   void InitializeDataSource(const AudioStreamBasicDescription& format, UInt32 flags) override;
   void UpdateDataFormat(const AudioStreamBasicDescription& format) override;
   void UpdateSize() override;
-  void Optimize() override;
+  /// So that the packet table finds room before the audio data.
+  SInt64 GetAlignedDataOffset(SInt64 sizeOfChunks) const override;
   void Close() override;
 
   void WriteDescription(const AudioStreamBasicDescription& format);
@@ -65,8 +66,6 @@ class HVFAudioFile : public ChunkyAudioFile {
   void SetPacketTableInfo(UInt32 size, const void* info);
   AudioFileValueInfo GetPacketTableInfoSize() { return {sizeof(AudioFilePacketTableInfo), true}; }
 
-  /// Where the audio data should start, so that the packet table finds room before it.
-  SInt64 CalcSoundDataAlign(SInt64 sizeOfChunks) const;
   Float64 GetReserveDuration();
   void SetReserveDuration(Float64 seconds);
   AudioFileValueInfo GetReserveDurationSize() { return {sizeof mReserveDuration, CanWrite()}; }

@@ -25,17 +25,15 @@ void HVFAudioFile::ParsePacketTableChunk() {
     const UInt32 framesPerPacket = mDataFormat.framesPerPacket;
     mPacketTable = std::make_unique<CompressedPacketTable>(framesPerPacket);
     SInt64 position = 0;
-    SInt64 frames = 0;
     for (; packets < header.numberPackets && !reader.AtEnd(); ++packets) {
       const UInt32 size = ReadHVFPacketNumber(reader);
       const UInt32 variableFrames = framesPerPacket == 0 ? ReadHVFPacketNumber(reader) : 0;
       // Somebody lost the end of the audio: the packets before it are still good.
       isCutOff = position + size > GetNumBytes();
       if (isCutOff) break;
-      mPacketTable->push_back({{position, variableFrames, size}, frames});
+      mPacketTable->Append({position, variableFrames, size});
       mMaximumPacketSize = std::max(mMaximumPacketSize, size);
       position += size;
-      frames += framesPerPacket + variableFrames;
     }
     if (mDataFormat.bytesPerPacket == 0) SetNumPackets(packets);
   }
@@ -77,9 +75,7 @@ SInt64 HVFAudioFile::CountFrames() const {
   if (const UInt32 framesPerPacket = mDataFormat.framesPerPacket; framesPerPacket != 0) {
     return std::min(mNumPackets, kMostFrames / framesPerPacket) * framesPerPacket;
   }
-  if (!mPacketTable || mPacketTable->empty()) return 0;
-  const AudioStreamPacketDescriptionExtended last = mPacketTable->back();
-  return last.frameOffset + last.variableFramesInPacket;
+  return mPacketTable ? mPacketTable->FrameCount() : 0;
 }
 
 AudioFilePacketTableInfo HVFAudioFile::GetFrameCounts() {

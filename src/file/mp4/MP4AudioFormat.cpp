@@ -3,7 +3,8 @@
 #include <algorithm>
 
 #include "file/DataFormats.h"
-#include "file/mp4/MP4AudioFile.h"
+#include "file/mp4/MP4AudioFileReader.h"
+#include "file/mp4/MP4AudioFileWriter.h"
 #include "file/mp4/MP4AudioStream.h"
 #include "file/mp4/boxes/MP4BoxWriter.h"
 #include "file/mp4/boxes/MP4HeaderBoxes.h"
@@ -101,8 +102,8 @@ constexpr AudioFileFormat MakeFormat(OSType fileType, const AudioFileTypeNames& 
           .match = MatchFile,
           .formatIDs = ListFormatIDs,
           .descriptions = ListDescriptions,
-          .open = NewFile<MP4AudioFile>,
-          .create = NewFile<MP4AudioFile>,
+          .open = NewFile<MP4AudioFileReader>,
+          .create = NewFile<MP4AudioFileWriter>,
           .stream = NewStream<MP4AudioStream>};
 }
 

@@ -8,21 +8,6 @@
 
 namespace {
 
-/// The last packet of a table for which the test holds; it holds for a first part of the table. -1 for none.
-template <class Test>
-SInt64 LastPacketWhere(const CompressedPacketTable& table, Test&& test) {
-  SInt64 low = 0, high = table.size();
-  while (low < high) {
-    const SInt64 middle = low + (high - low) / 2;
-    if (test(table[middle])) {
-      low = middle + 1;
-    } else {
-      high = middle;
-    }
-  }
-  return low - 1;
-}
-
 void EstimateByte(AudioBytePacketTranslation& translation, Float64 average) {
   translation.byte = SaturateTo<SInt64>(std::floor(static_cast<Float64>(translation.packet) * average));
   translation.flags = kBytePacketTranslation_IsEstimate;
@@ -123,14 +108,8 @@ void AudioFileStreamObject::DeliverPackets(UInt32 numberBytes, UInt32 packets,
 }
 
 void AudioFileStreamObject::AppendPacket(const AudioStreamPacketDescription& packet) {
-  const UInt32 framesPerPacket = mDataFormat.framesPerPacket;
-  if (!mPacketTable) mPacketTable.emplace(framesPerPacket);
-  SInt64 frameOffset = 0;
-  if (!mPacketTable->empty()) {
-    const auto last = mPacketTable->back();
-    frameOffset = last.frameOffset + (framesPerPacket != 0 ? framesPerPacket : last.variableFramesInPacket);
-  }
-  mPacketTable->push_back({packet, frameOffset});
+  if (!mPacketTable) mPacketTable.emplace(mDataFormat.framesPerPacket);
+  mPacketTable->Append(packet);
   mMaximumPacketSize = std::max(mMaximumPacketSize, packet.dataByteSize);
 }
 
@@ -246,8 +225,7 @@ OSStatus AudioFileStreamObject::GetAverageBytesPerPacket(Float64& average) const
   if (mDataFormat.bytesPerPacket != 0) {
     average = mDataFormat.bytesPerPacket;
   } else if (mPacketTable && !mPacketTable->empty()) {
-    const auto last = mPacketTable->back();
-    average = static_cast<Float64>(last.startOffset + last.dataByteSize) / static_cast<Float64>(mPacketTable->size());
+    average = static_cast<Float64>(mPacketTable->End()) / static_cast<Float64>(mPacketTable->size());
   } else if (mPacketsDelivered > 0) {
     average = static_cast<Float64>(mBytesDelivered) / static_cast<Float64>(mPacketsDelivered);
   } else {
@@ -281,7 +259,7 @@ OSStatus AudioFileStreamObject::FrameToPacket(AudioFileFrameTranslation& transla
   }
   if (!mPacketTable) return kFileStreamError_ValueUnknown;
   if (mPacketTable->empty()) return kFileStreamError_InvalidPacket;
-  const SInt64 packet = LastPacketWhere(*mPacketTable, [=](const auto& entry) { return entry.frameOffset <= frame; });
+  const SInt64 packet = mPacketTable->FindFrame(frame);
   const auto entry = (*mPacketTable)[packet];
   if (frame - entry.frameOffset >= std::max<SInt64>(entry.variableFramesInPacket, 1)) {
     return kFileStreamError_InvalidPacket;
@@ -315,8 +293,7 @@ OSStatus AudioFileStreamObject::ByteToPacket(AudioBytePacketTranslation& transla
     return kNoError;
   }
   if (mPacketTable && !mPacketTable->empty()) {
-    const SInt64 packet = std::max<SInt64>(
-        0, LastPacketWhere(*mPacketTable, [=](const auto& entry) { return entry.startOffset <= byte; }));
+    const SInt64 packet = mPacketTable->FindByte(byte);
     const auto entry = (*mPacketTable)[packet];
     if (packet + 1 < mPacketTable->size() || byte < entry.startOffset + entry.dataByteSize) {
       translation.packet = packet;

@@ -4,6 +4,7 @@
 
 #include "Quillon/Quillon.h"
 #include "Sonorix/MixerEngine.h"
+#include "platform/ports/Notify.h"
 #include "queue/engine/AQMEDevice.h"
 #include "queue/engine/HardwareValue.h"
 #include "utility/HvQLCollections.h"
@@ -12,6 +13,7 @@
 namespace {
 
 constexpr UInt32 kServerComponents = 0xC000;  // component flags that only the media server may see
+constexpr const char* kBalanceNotice = "quorvel.halvane.aqmeBalance";
 
 }  // namespace
 
@@ -41,6 +43,9 @@ AQIONodeManager::AQIONodeManager() : mListenerProxy(std::make_shared<HvListenerP
     return OSStatus{kNoError};
   };
   SetHardwareValue(FindVirtualAudioPlugIn(), kPlugIn_AddPreRouteChange, RouteChangeCallback{kRouteWillChange, this});
+  notify_register_dispatch(
+      kBalanceNotice, HvListenerProxy::GetSerialHighPriorityQueue(),
+      [](void* self) { static_cast<AQIONodeManager*>(self)->BalanceChanged(); }, this);
   sExists = true;
 }
 
@@ -57,6 +62,11 @@ AQIONode* AQIONodeManager::FindSharedNode(bool input, UInt32 deviceID) const {
 AQIONode* AQIONodeManager::FindAQIONode(bool input, UInt32 deviceID) {
   if (deviceID == 0) return nullptr;
   const HvMutex::Locker lock(Mutex());
+  // Two nodes on one device would take its sound from each other.
+  for (const UInt32 stand : {kPseudoDevice_DefaultOutput, kPseudoDevice_SystemOutput}) {
+    AudioDeviceID device = 0;
+    if (FindVirtualAudioDevice(stand, device) == kNoError && device == deviceID) deviceID = stand;
+  }
   // System sounds without a device of their own play on the default one.
   if (deviceID == kPseudoDevice_SystemOutput && mSystemSoundsDevice == 0) deviceID = kPseudoDevice_DefaultOutput;
   if (AQIONode* const node = FindSharedNode(input, deviceID)) {

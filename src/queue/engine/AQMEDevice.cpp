@@ -10,7 +10,6 @@
 #include "queue/engine/ClientTime.h"
 #include "queue/engine/PellAQIONodeClient.h"
 #include "queue/engine/VoicePath.h"
-#include "utility/HvHostTimeBase.h"
 
 namespace {
 
@@ -47,10 +46,10 @@ AQMEDevice::AQMEDevice(const AudioStreamBasicDescription& offlineFormat, const A
     : AQMEDevice(kPseudoDevice_Offline, std::make_shared<AQMEIO_Offline>(offlineFormat)) {
   {
     const HvMutex::Locker lock(Mutex());
-    IO_AdaptToDevice(0);
     if (offlineLayout) mOutputLayout = offlineLayout;
+    IO_AdaptToDevice(0);
     ThrowIfError(mIOUnit->Initialize());
-    ThrowIfError(StartIO());
+    ThrowIfError(EnsureIO());
   }
   AQIONodeManager::Instance().AddIONode(*this);
 }
@@ -89,6 +88,7 @@ OSStatus AQMEDevice::ConnectClient(AQIONodeClient& client) {
     const VoicePath::Factory factory = VoicePath::sFactory;
     if (!factory) return kQueueError_ProcessorNotSupported;
     mVoicePath = factory(*this, mInputManager);
+    mVoicePathForCycles = mVoicePath.get();
   }
   SetClientIOFormat(client);
   if (client.isInput) return mInputManager.AddInputClient(client, mVoicePath.get());
@@ -207,20 +207,10 @@ OSStatus AQMEDevice::AddRunningClient(AQIONodeClient& client, bool waitForFirstC
   }
   if (status == kNoError && !IsOffline()) {
     if (!AQIONodeManager::IsRouteChangeInProgress()) status = EnsureIO();
-    if (status == kNoError && waitForFirstCycle) status = AwaitService(client);
+    if (status == kNoError && waitForFirstCycle) status = mIOUnit->AwaitService(client);
   }
   if (status != kNoError) StopClient(client, false, true);
   return status;
-}
-
-OSStatus AQMEDevice::AwaitService(AQIONodeClient& client) {
-  constexpr int kMostCycles = 20;
-  constexpr UInt64 kLongestWait = 8'000'000'000;  // ns
-  const UInt64 end = HostTimeAfter(kLongestWait);
-  for (int i = 0; i < kMostCycles && !client.wasServiced; ++i) {
-    if (mach_absolute_time() >= end || !mIOUnit->AwaitIOCycle(AQMEIOUnit::WaitFor::kCycle)) break;
-  }
-  return client.wasServiced ? OSStatus{kNoError} : OSStatus{kQueueError_CannotStart};
 }
 
 void AQMEDevice::RemoveRunningClient(AQIONodeClient& client, bool awaitCycle) { StopClient(client, awaitCycle, false); }
@@ -236,12 +226,6 @@ void AQMEDevice::StopClient(AQIONodeClient& client, bool awaitCycle, bool immedi
   ApplyDucking();
   EvaluateGraphForOptimizations();
   if (--mRunningClients > 0 || IsOffline()) return;
-  if (!immediate) {
-    if (mMayFreewheel) {
-      LetFreewheel();
-    } else {
-      StopIO();
-    }
-  }
+  LetFreewheel();
   if (mSecondaryClient) mSecondaryClient->Stop();
 }

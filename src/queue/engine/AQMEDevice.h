@@ -102,12 +102,21 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   const MixMaps& Maps() const { return mBalancedMaps; }
   const HvAudioChannelLayout& OutputLayout() const { return mOutputLayout; }
   bool IsOutputHighQuality() const { return mOutput.isHighQuality; }
+  /// Seconds from a cycle until it is heard.
+  Float64 OutputLatency() const {
+    return mDeviceSampleRate > 0 ? mIOUnit->GetOutputLatencySamples() / mDeviceSampleRate : 0;
+  }
   /// The format in which that many channels are mixed.
   HvStreamBasicDescription MixFormat(UInt32 channels, Float64 sampleRate) const;
   static constexpr UInt32 kMostFrames = 4096;  // a cycle
 
   /// Chooses the shortest way from the players to the device.
   void EvaluateGraphForOptimizations();
+  /// Whether the channel goes past the mixers when nothing about it changes.
+  bool HasFastPath(const MixerChannel& channel) const {
+    const auto plan = mPlan.Get();
+    return plan && plan->fastChannel == &channel;
+  }
   /// Has all players step back as far as the one that ducks them most wants.
   void ApplyDucking();
 
@@ -168,7 +177,6 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   MixerChannel* ChannelOf(const AQIONodeClient& client) const;
   BaseInputDispatcher* DispatcherOf(const AQIONodeClient& client) const;
   void ApplyDeferredParameters();
-  OSStatus AwaitService(AQIONodeClient& client);
   void StopClient(AQIONodeClient& client, bool awaitCycle, bool immediate);
 
   // The device's input and output
@@ -196,15 +204,16 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   UInt32 mRunningClients = 0;
   bool mIsReAdding = false;
   std::unique_ptr<VoicePath> mVoicePath;
+  std::atomic<VoicePath*> mVoicePathForCycles{nullptr};
   AudioInputManager mInputManager;
   std::unique_ptr<XAUMixer> mMaster;
   std::vector<std::unique_ptr<SubmixGraph>> mGraphs;  // by their numbers
 
   std::atomic<bool> mMayFreewheel{true};
-  /// When the I/O thread stops a device that nobody uses.
-  std::atomic<UInt64> mFreewheelEnd{kNever};
+  /// When the I/O thread stops a device that nobody uses any more.
+  std::atomic<UInt64> mFreewheelEnd{kStopped};
   static constexpr UInt64 kNever = UINT64_MAX;
-  static constexpr UInt64 kStopped = 0;  // the I/O thread has done so
+  static constexpr UInt64 kStopped = 0;  // the device need not run
 
   AQIONode* mSecondaryNode = nullptr;
   std::unique_ptr<PellAQIONodeClient> mSecondaryClient;

@@ -29,12 +29,12 @@ UInt32 AQMEDevice::IO_PerformOutput(UInt32 frames, AudioBufferList& buffers, con
   mPlainChannels = mProcessedChannels = 0;
   mOutput.tracker.AddDeviceTime(time, frames);
   bool hasOutput = RenderOutput(frames, buffers, time);
-  if (mVoicePath && mVoicePath->IsActive()) {
+  if (VoicePath* const voice = mVoicePathForCycles; voice && voice->IsActive()) {
     if (!hasOutput) {
       for (AudioBuffer& buffer : Buffers(buffers)) std::memset(buffer.data, 0, buffer.dataByteSize);
     }
     hasOutput = true;
-    mVoicePath->ProcessDownlinkAudio(buffers, frames, time);
+    voice->ProcessDownlinkAudio(buffers, frames, time);
   }
   StopWhenIdle();
   if (!hasOutput) return kOutput_Nothing;
@@ -166,18 +166,30 @@ OSStatus AQMEDevice::StartIO() {
 }
 
 OSStatus AQMEDevice::EnsureIO() {
-  if (mFreewheelEnd.exchange(kNever) == kStopped) mIOUnit->AwaitCycleEnd();  // the cycle that stops the device
-  if (mSecondaryClient) {
-    if (const OSStatus status = mSecondaryClient->Start()) return status;
+  const bool isStarted = mFreewheelEnd.exchange(kNever) != kStopped;
+  OSStatus status = kNoError;
+  if (mSecondaryClient && mRunningClients > 0) status = mSecondaryClient->Start();
+  if (!isStarted) {
+    if (status == kNoError) status = StartIO();
+    if (status != kNoError) mFreewheelEnd = kStopped;
+  } else if (status == kNoError && !mIOUnit->IsRunning()) {
+    status = mIOUnit->RestartIO();
   }
-  return mIOUnit->IsRunning() ? OSStatus{kNoError} : StartIO();
+  return status;
 }
 
 void AQMEDevice::StopIO() {
   if (mFreewheelEnd.exchange(kStopped) != kStopped) mIOUnit->DoStopIO();
 }
 
-void AQMEDevice::LetFreewheel() { mFreewheelEnd = HostTimeAfter(kFreewheelTime); }
+void AQMEDevice::LetFreewheel() {
+  if (mFreewheelEnd == kStopped) return;
+  if (mMayFreewheel) {
+    mFreewheelEnd = HostTimeAfter(kFreewheelTime);
+  } else {
+    StopIO();
+  }
+}
 
 bool AQMEDevice::AwaitIOCycle(bool oneCycleTimeout) {
   const HvMutex::Locker lock(Mutex());
@@ -239,6 +251,7 @@ void AQMEDevice::CheckSystemDeviceChange(UInt32 systemSoundsDevice) {
                 static_cast<void*>(this), HvX4CCString(status).get(), systemSoundsDevice);
     } else {
       mIOUnit->TriggerAdaptToDevice();
+      if (mRunningClients > 0) EnsureIO();
     }
   }
   CheckSlaveSystemDevice();

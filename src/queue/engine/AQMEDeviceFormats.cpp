@@ -150,17 +150,17 @@ void AQMEDevice::IO_AdaptToDevice(UInt32 generation) {
 void AQMEDevice::AdaptOutput() {
   const AudioDeviceID device = GetRealAudioDeviceID();
   const UInt32 deviceChannels = mOutput.deviceFormat.channelsPerFrame;
-  std::array<UInt32, 2> stereo = IsOffline() ? std::array<UInt32, 2>{1, 2} : std::array<UInt32, 2>{1, 0};
-  if (!IsOffline()) GetHardwareValue(device, kDevice_StereoChannels, stereo, kHardwareScope_Output);
-
-  if (!IsOffline()) mOutputLayout = SurroundLayout(device, deviceChannels);
+  std::array<UInt32, 2> stereo{1, 2};
+  if (!IsOffline()) {
+    stereo = {1, 0};
+    GetHardwareValue(device, kDevice_StereoChannels, stereo, kHardwareScope_Output);
+    mOutputLayout = SurroundLayout(device, deviceChannels);
+  }
+  // The unit converts to the device's first channels, so others can only be reached by giving it all.
+  const bool usesAll = IsOffline() || mOutputLayout.NumberChannels() != 0 || std::max(stereo[0], stereo[1]) > 2;
   std::vector<UInt32> channels;
   for (UInt32 channel = 0; channel < deviceChannels; ++channel) {
-    const bool isStereo = channel + 1 == stereo[0] || channel + 1 == stereo[1];
-    // The unit converts to the device's first channels.
-    if (isStereo || mOutputLayout.NumberChannels() != 0 || std::max(stereo[0], stereo[1]) > 2) {
-      channels.push_back(channel);
-    }
+    if (usesAll || channel + 1 == stereo[0] || channel + 1 == stereo[1]) channels.push_back(channel);
   }
   mMaps = MixMaps(channels, {stereo[0] - 1, stereo[1] - 1}, mOutputLayout);
   mOutput.ioFormat = MixFormat(static_cast<UInt32>(channels.size()), mOutput.deviceFormat.sampleRate);

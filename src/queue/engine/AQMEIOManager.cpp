@@ -10,21 +10,23 @@ std::shared_ptr<AQMEIOUnit> AQMEIOManager::FindIOUnit(UInt32 deviceID) {
   OSStatus status = IsVirtualDevice(deviceID) ? FindVirtualAudioDevice(deviceID, device) : OSStatus{kNoError};
   if (status == kNoError && device != 0) {
     const HvMutex::Locker lock(mMutex);
-    std::erase_if(mUnits, [](const auto& unit) { return unit.expired(); });
-    for (const auto& entry : mUnits) {
-      const std::shared_ptr<AQMEIOUnit> unit = entry.lock();
-      if (unit && unit->GetAudioDeviceID() == device) return unit;
+    for (Entry& entry : mUnits) {
+      if (entry.unit->GetAudioDeviceID() == device) return Share(entry);
     }
-    std::shared_ptr<AQMEIOUnit> unit;
     status = CatchStatus(kMemoryFullError, -1, [&] {
-      unit = std::make_shared<AQMEIO_HAL>(device);
+      mUnits.push_back({std::make_unique<AQMEIO_HAL>(device), 0});
       return kNoError;
     });
-    if (unit) {
-      mUnits.push_back(unit);
-      return unit;
-    }
+    if (status == kNoError) return Share(mUnits.back());
   }
   LogEngine(3, "AQMEIOManager::FindIOUnit: error %s", HvX4CCString(status).get());
   Throw(kQueueError_NoDevice);
+}
+
+std::shared_ptr<AQMEIOUnit> AQMEIOManager::Share(Entry& entry) {
+  ++entry.users;
+  return {entry.unit.get(), [this](AQMEIOUnit* unit) {
+            const HvMutex::Locker lock(mMutex);
+            std::erase_if(mUnits, [unit](Entry& other) { return other.unit.get() == unit && --other.users == 0; });
+          }};
 }

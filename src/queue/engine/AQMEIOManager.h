@@ -12,6 +12,12 @@ class AQMEIOManager {
   std::shared_ptr<AQMEIOUnit> FindIOUnit(UInt32 deviceID);
 
  private:
-  HvMutex mMutex;
-  std::vector<std::weak_ptr<AQMEIOUnit>> mUnits;
+  struct Entry {
+    std::unique_ptr<AQMEIOUnit> unit;
+    UInt32 users;
+  };
+  std::shared_ptr<AQMEIOUnit> Share(Entry& entry);
+
+  HvMutex mMutex;  // also while a unit is made or ended: a device has one at a time
+  std::vector<Entry> mUnits;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Sonorix/AudioQueue.h"
+#include "queue/engine/AQIONodeClient.h"
 #include "queue/engine/EngineLog.h"
 #include "queue/engine/HardwareValue.h"
 #include "utility/HvHostTimeBase.h"
@@ -12,7 +13,6 @@ namespace {
 constexpr UInt64 kCycleTimeout = 3'000'000'000;  // ns
 constexpr UInt64 kUnknownCycle = 150'000'000;
 constexpr int kMostAttempts = 5;
-constexpr UInt64 kLongestWait = 8'000'000'000;  // clients of the server give up after 9 s
 
 }  // namespace
 
@@ -143,18 +143,26 @@ OSStatus AQMEIOUnit::SilenceOutput(UInt32 silence) {
 // Input and output
 
 OSStatus AQMEIOUnit::DoStartIO() {
+  if (mStarts++ == 0) AwaitCycleEnd();  // a cycle that is just stopping the device
+  const OSStatus status = RestartIO();
+  if (status != kNoError) DoStopIO();
+  return status;
+}
+
+OSStatus AQMEIOUnit::RestartIO() {
   engine::Waiter::Wait wait(mWaiter);
   if (const OSStatus status = StartIO()) {
     LogEngine(3, "AQMEIOUnit::DoStartIO: error %d", static_cast<int>(status));
     return status;
   }
-  if (Await(wait, WaitFor::kStart)) return kNoError;
+  if (Await(wait, WaitFor::kStart, kLongestWait)) return kNoError;
   LogEngine(3, "AQMEIOUnit::DoStartIO: timeout");
-  StopIO();
   return kQueueError_CannotStart;
 }
 
-void AQMEIOUnit::DoStopIO() { StopIO(); }
+void AQMEIOUnit::DoStopIO() {
+  if (--mStarts == 0) StopIO();
+}
 
 bool AQMEIOUnit::IsRunning() {
   UInt32 isRunning = 0;
@@ -162,12 +170,12 @@ bool AQMEIOUnit::IsRunning() {
   return device && GetHardwareValue(device, kDevice_IsRunning, isRunning) && isRunning != 0;
 }
 
-bool AQMEIOUnit::AwaitIOCycle(WaitFor what) {
+bool AQMEIOUnit::AwaitIOCycle(WaitFor what, UInt64 longestNanoseconds) {
   engine::Waiter::Wait wait(mWaiter);
-  return Await(wait, what);
+  return Await(wait, what, longestNanoseconds);
 }
 
-bool AQMEIOUnit::Await(engine::Waiter::Wait& wait, WaitFor what) {
+bool AQMEIOUnit::Await(engine::Waiter::Wait& wait, WaitFor what, UInt64 longestNanoseconds) {
   if (mDevice == 0) return true;  // cycles come when somebody renders
   ++sWaitingThreads;
   UInt64 timeout = kCycleTimeout;
@@ -180,7 +188,7 @@ bool AQMEIOUnit::Await(engine::Waiter::Wait& wait, WaitFor what) {
     if (timeout == 0) timeout = kUnknownCycle;
   }
 
-  const UInt64 end = HostTimeAfter(kLongestWait);
+  const UInt64 end = HostTimeAfter(longestNanoseconds);
   bool hasRun = false;
   for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
     const UInt64 now = mach_absolute_time();
@@ -195,6 +203,16 @@ bool AQMEIOUnit::Await(engine::Waiter::Wait& wait, WaitFor what) {
   }
   --sWaitingThreads;
   return hasRun;
+}
+
+OSStatus AQMEIOUnit::AwaitService(const AQIONodeClient& client) {
+  constexpr int kMostCycles = 20;
+  const UInt64 end = HostTimeAfter(kLongestWait - kCycleTimeout);  // the start may have taken that long
+  for (int i = 0; i < kMostCycles && !client.wasServiced; ++i) {
+    const UInt64 now = mach_absolute_time();
+    if (now >= end || !AwaitIOCycle(WaitFor::kCycle, end - now)) break;
+  }
+  return client.wasServiced ? OSStatus{kNoError} : OSStatus{kQueueError_CannotStart};
 }
 
 bool AQMEIOUnit::RestartForWaiters() {

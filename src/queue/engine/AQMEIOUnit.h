@@ -30,6 +30,8 @@ class AQMEIOClient {
   ~AQMEIOClient() = default;
 };
 
+class AQIONodeClient;
+
 /// One of a device's streams.
 enum StreamSelector : UInt32 {
   kStream_Main = 0,           // the first that takes linear PCM
@@ -88,6 +90,8 @@ class AQMEIOUnit {
   OSStatus GetDeviceNearestStartTime(AudioTimeStamp& ioTime, UInt32 flags);
   OSStatus TranslateTime(const AudioTimeStamp& time, AudioTimeStamp& ioTime);
 
+  /// Tells cycles apart, for the I/O thread.
+  UInt32 CycleNumber() const { return mWaiter.CycleNumber(); }
   UInt32 GetIOCycleSizeFrames() const { return mCycleFrames; }
   UInt32 GetOutputLatencySamples() const { return mOutputLatency + mCycleFrames; }
   OSStatus SilenceOutput(UInt32 silence);
@@ -108,10 +112,14 @@ class AQMEIOUnit {
   // Input and output
 
   virtual OSStatus Initialize() { return 0; }
+  // Each client starts and stops for itself. The device runs while one has not stopped.
+
   /// Returns when the device has run a cycle; kQueueError_CannotStart when it does not within 3 s.
   OSStatus DoStartIO();
-  /// Returns when no cycle is in progress. On the I/O thread this cycle is the last one.
+  /// The last one returns when no cycle is in progress. On the I/O thread this cycle is the last one.
   void DoStopIO();
+  /// Starts a device again that has stopped by itself.
+  OSStatus RestartIO();
   /// What the hardware says, which may stop by itself.
   bool IsRunning();
 
@@ -121,7 +129,10 @@ class AQMEIOUnit {
     kOneCycle  // as long as one should last, and some more
   };
   /// False when there was none. The device may have had to be started again.
-  virtual bool AwaitIOCycle(WaitFor what);
+  bool AwaitIOCycle(WaitFor what, UInt64 longestNanoseconds = kLongestWait);
+  static constexpr UInt64 kLongestWait = 8'000'000'000;  // clients of the server give up after 9 s
+  /// Returns when a cycle has served the client; kQueueError_CannotStart when none does.
+  OSStatus AwaitService(const AQIONodeClient& client);
   /// Has whoever waits for a cycle start the device again. False when nobody does.
   bool RestartForWaiters();
   /// How many threads of the process wait for a cycle of any device.
@@ -153,7 +164,7 @@ class AQMEIOUnit {
   std::atomic<UInt32> mCycleFrames{0};  // of the latest cycle
 
  private:
-  bool Await(engine::Waiter::Wait& wait, WaitFor what);
+  bool Await(engine::Waiter::Wait& wait, WaitFor what, UInt64 longestNanoseconds);
   bool DeviceConfigurationChanged(UInt32 delivery);
   void AdaptToDevice();
   void ReadDevice();
@@ -161,6 +172,7 @@ class AQMEIOUnit {
   const std::shared_ptr<HvListenerProxy> mListenerProxy;
   RenderGate mGate;
   engine::Waiter mWaiter;
+  std::atomic<UInt32> mStarts{0};  // that nobody has taken back
   std::vector<AQMEIOClient*> mNotificationClients;
 
   std::atomic<AudioDeviceID> mDevice{0};

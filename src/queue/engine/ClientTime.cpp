@@ -4,11 +4,19 @@
 
 #include "platform/Saturate.h"
 #include "queue/engine/DeviceTimeTracker.h"
+#include "utility/HvHostTimeBase.h"
 
 void ResetClientTime(AQIONodeClient& client) {
   client.nextNodeSampleTime = 0;
   client.isFirstCycle = true;
   client.resynchronisationMark = 0;
+}
+
+void NoteOutputEnd(AQIONodeClient& client, const AudioTimeStamp& time, Float64 latency) {
+  constexpr Float64 kMargin = 0.05;  // seconds
+  if (client.outputEndHostTime != 0) return;
+  const UInt64 now = time.flags & kAudioTimeStamp_HostTimeValid ? time.hostTime : 1;
+  client.outputEndHostTime = now + HvHostTimeBase::FromSeconds(latency + kMargin);
 }
 
 void StepClientTime(AQIONodeClient& client, UInt32 frames, Float64 rate) {

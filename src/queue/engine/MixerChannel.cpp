@@ -14,7 +14,6 @@
 namespace {
 
 constexpr UInt32 kUnsteadyCyclesAfterChange = 8;  // what the mixer takes to glide to a new volume
-constexpr Float64 kEndMargin = 0.05;              // seconds after the last frame should have been heard
 
 /// Which gain a volume or ramp-time parameter belongs to; -1 for others.
 constexpr SInt32 kStageOfVolume[] = {-1, 0, -1, -1, -1, 1, -1, -1, -1, 2, -1, 3, -1, -1, 4};
@@ -139,6 +138,7 @@ OSStatus MixerChannel::Connect() {
   mGains.TakeChanges();
   mAppliedGain = std::nanf("");  // the bus may have been another channel's
   UpdateVolume();
+  if (mPan != 0) SetPan(mPan);
   const XAUMixer& mixer = mGraph.Mixer();
   mIsConnected = true;
   const OSStatus status = mLast ? mixer.Connect(mBus, *mLast) : mixer.Connect(mBus, Source());
@@ -172,8 +172,8 @@ bool MixerChannel::IsSteady() {
 }
 
 bool MixerChannel::RenderDirectly(const AudioTimeStamp& time, UInt32 frames, AudioBufferList& data) {
-  if (mEQDirectRender.unit && HasEQEffect()) {
-    return mEQDirectRender.procedure(mEQDirectRender.unit, &time, &data, frames) == kNoError;
+  if (mEQDirectRender.client && HasEQEffect()) {
+    return mEQDirectRender.procedure(mEQDirectRender.client, &time, &data, frames) == kNoError;
   }
   return Render(time, frames, data, true);
 }
@@ -197,7 +197,7 @@ bool MixerChannel::Render(const AudioTimeStamp& time, UInt32 frames, AudioBuffer
   const UInt32 result = mClient.DequeueOutput(mClient.nodeTime, frames, data, !isDirect, sampleTime);
   mDevice.SetChannelInCall(nullptr);
   mClient.wasServiced = true;
-  if (result & kDequeue_Ended) NoteEnd(time);
+  if (result & kDequeue_Ended) NoteOutputEnd(mClient, time, mDevice.OutputLatency());
 
   mSchedule.AddPendingEvents();
   ApplyDueParameters(frames, sampleTime);
@@ -210,14 +210,6 @@ bool MixerChannel::Render(const AudioTimeStamp& time, UInt32 frames, AudioBuffer
   mDevice.CountChannel(mClient.ioFormat.bitsPerChannel == 16 && mAppliedGain == 1 && mPan == 0 && !HasEQEffect() &&
                        rate == 1);
   return hasData;
-}
-
-void MixerChannel::NoteEnd(const AudioTimeStamp& time) {
-  if (mClient.outputEndHostTime != 0) return;
-  const Float64 rate = mDevice.OutputFormat().sampleRate;
-  const Float64 latency = rate > 0 ? mDevice.GetOutputLatencySamples() / rate : 0;
-  const UInt64 now = time.flags & kAudioTimeStamp_HostTimeValid ? time.hostTime : 1;
-  mClient.outputEndHostTime = now + HvHostTimeBase::FromSeconds(latency + kEndMargin);
 }
 
 void MixerChannel::ApplyDueParameters(UInt32 frames, SInt64 sampleTime) {

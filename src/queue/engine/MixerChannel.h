@@ -4,6 +4,7 @@
 #include "queue/engine/GainStages.h"
 #include "queue/engine/ParameterSchedule.h"
 #include "queue/engine/XAudioUnit.h"
+#include "units/effects/SpecialRender.h"
 #include "utility/Status.h"
 
 class AQMEDevice;
@@ -76,7 +77,6 @@ class MixerChannel {
   static OSStatus MixInputProc(void* self, UInt32* ioActionFlags, const AudioTimeStamp* time, UInt32 bus, UInt32 frames,
                                AudioBufferList* ioData);
   bool Render(const AudioTimeStamp& time, UInt32 frames, AudioBufferList& data, bool isDirect);
-  void NoteEnd(const AudioTimeStamp& time);
   void ApplyDueParameters(UInt32 frames, SInt64 sampleTime);
   void UpdateVolume();
 
@@ -122,10 +122,5 @@ class MixerChannel {
   XAudioUnit mTimePitch;
   const XAudioUnit* mLast = nullptr;  // of the units; null: the client feeds the mixer itself
 
-  /// The equaliser's way past the framework.
-  struct DirectRender {
-    OSStatus (*procedure)(void* unit, const AudioTimeStamp* time, AudioBufferList* output, UInt32 frames);
-    void* unit;
-  };
-  DirectRender mEQDirectRender{};
+  AUSpecialRenderCallback mEQDirectRender{};  // the equaliser's way past the framework
 };

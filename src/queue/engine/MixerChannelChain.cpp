@@ -10,11 +10,6 @@
 
 namespace {
 
-constexpr UInt32 kUnitSubtype_PresetEqualizer = FourCC("lyeq");
-constexpr UInt32 kUnitSubtype_SimpleTime = FourCC("iptm");
-constexpr UInt32 kUnitSubtype_TimeDomainPitch = FourCC("ipto");
-constexpr UInt32 kUnitProperty_DirectRender = 1850;
-
 constexpr UInt32 kAlgorithm_LowQuality = FourCC("lqzl");
 constexpr UInt32 kAlgorithm_TimeDomain = FourCC("tido");
 
@@ -60,8 +55,8 @@ OSStatus MixerChannel::OpenProcessor(EProcessorID processor) {
   if (processor == kProcessor_Equalizer) {
     const Float64 rate = mGraph.Key().sampleRate;
     if (rate != 44100 && rate != 48000) return kQueueError_ProcessorNotSupported;
-    status = mEQ.Open(kComponentType_EffectUnit, kUnitSubtype_PresetEqualizer);
-    if (status == kNoError) mEQ.Get(kUnitProperty_DirectRender, kUnitScope_Global, 0, mEQDirectRender);
+    status = mEQ.Open(kComponentType_EffectUnit, kUnitSubtype_LyrraEQ);
+    if (status == kNoError) mEQ.Get(kUnitProperty_SpecialRenderCallback, kUnitScope_Global, 0, mEQDirectRender);
     mEQPreset = kEQPreset_Disabled;
   } else {
     const UInt32 algorithm = mTimePitchAlgorithm;
@@ -70,7 +65,7 @@ OSStatus MixerChannel::OpenProcessor(EProcessorID processor) {
     }
     const bool isTimeDomain = algorithm == kAlgorithm_TimeDomain;
     status = mTimePitch.Open(kComponentType_FormatConverterUnit,
-                             isTimeDomain ? kUnitSubtype_TimeDomainPitch : kUnitSubtype_SimpleTime);
+                             isTimeDomain ? kUnitSubtype_OverlapAddTime : kUnitSubtype_SimpleTime);
     mPlaybackRate = 1;
   }
   if (status != kNoError) {

@@ -1,12 +1,11 @@
 #include "queue/engine/SubmixGraph.h"
 
+#include "Sonorix/AudioQueue.h"
 #include "platform/Saturate.h"
 #include "queue/engine/AQMEDevice.h"
 
 namespace {
 
-constexpr UInt32 kStereo = 0x650002;  // layout tags
-constexpr UInt32 kMono = 0x640001;
 constexpr UInt32 kSpareFrames = 20;  // that a converter may ask for
 constexpr UInt32 kHighestQuality = 127;
 constexpr UInt32 kUsualQuality = 64;
@@ -62,7 +61,8 @@ OSStatus SubmixGraph::FeedMixer(MixerChannel& channel) {
 void SubmixGraph::SetInputLayout(const MixerChannel& channel) const {
   const UInt32 channels = channel.Client().ioFormat.channelsPerFrame;
   HvAudioChannelLayout layout = channel.Client().GetChannelLayout();
-  if (layout.NumberChannels() == 0 && channels <= 2) layout.SetWithTag(channels == 2 ? kStereo : kMono);
+  if (layout.NumberChannels() == 0 && channels <= 2)
+    layout.SetWithTag(channels == 2 ? kChannelLayoutTag_Stereo : kChannelLayoutTag_Mono);
   if (layout.NumberChannels() != 0) {
     mMixer.SetChannelLayout(kUnitScope_Input, channel.Bus(), layout);
     return;
@@ -88,10 +88,13 @@ void SubmixGraph::DisconnectChannel(MixerChannel& channel, bool awaitCycle) {
 OSStatus SubmixGraph::ConnectToMaster() {
   DisconnectFromMaster();
   const HvStreamBasicDescription& master = mDevice.OutputFormat();
+  if (master.channelsPerFrame == 0) return kQueueError_NoDevice;
   const HvAudioChannelLayout& surround = mDevice.OutputLayout();
   const bool isSurround = mKey.isMultichannel && surround.NumberChannels() != 0;
   const HvAudioChannelLayout layout =
-      isSurround ? surround : HvAudioChannelLayout(master.channelsPerFrame > 1 ? kStereo : kMono);
+      isSurround
+          ? surround
+          : HvAudioChannelLayout(master.channelsPerFrame > 1 ? kChannelLayoutTag_Stereo : kChannelLayoutTag_Mono);
   mFormat = mDevice.MixFormat(layout.NumberChannels(), mKey.sampleRate);
 
   if (mKey.sampleRate == master.sampleRate) {
@@ -165,6 +168,8 @@ void SubmixGraph::Reset() {
 void SubmixGraph::DebugPrint(FILE* file) const {
   std::fprintf(file, "SubmixGraph %p, %g Hz\n", static_cast<const void*>(this), mKey.sampleRate);
   for (const auto& channel : mChannels) {
-    if (channel) channel->DebugPrint(file);
+    if (!channel) continue;
+    channel->DebugPrint(file);
+    if (mDevice.HasFastPath(*channel)) std::fprintf(file, "            ***** THIS CHANNEL ON FAST PATH ******\n");
   }
 }

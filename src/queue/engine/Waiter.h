@@ -47,6 +47,7 @@ class Waiter {
     UInt32 mRestarts;
   };
 
+  UInt32 CycleNumber() const { return mCycle; }
   void AskForRestart();
   bool HasWaits() const { return mWaits != 0; }
 

@@ -38,6 +38,7 @@ void AUBase::CreateElements() {
     mScopes[scope].SetNumberOfElements(mInitialElements[scope - 1]);
   }
   CreateExtendedElements();
+  if (!mPresets.empty()) NewFactoryPresetSet({0, nullptr});
 }
 
 std::unique_ptr<AUElement> AUBase::CreateElement(UInt32 scope, UInt32) {
@@ -313,19 +314,23 @@ struct ConstantStrings {
 
 }  // namespace
 
-/// A string that stays for the life of the process, the same for the same text.
-static QLStringRef ConstantString(const char* text) {
+QLStringRef NameInUserLanguage(const char* text) {
   auto& [mutex, strings] = PerProcess<ConstantStrings>();
   const std::lock_guard lock(mutex);
   QLStringRef& string = strings[text];
-  if (!string) string = QLStringCreateWithUTF8(text);
+  if (!string) {
+    const auto make = [](const char* name) { return QLRef::Adopt(QLStringCreateWithUTF8(name)); };
+    const QLRef name = make(text);
+    const QLBundleRef bundle = QLBundleGetBundleWithIdentifier(make("quorvel.audio.units.Components"));
+    string = QLBundleCopyLocalizedString(bundle, name, name, make("AudioUnits"));
+  }
   return string;
 }
 
 AudioUnitParameterInfo AUBase::Describe(const AUParameterRow& row) {
   AudioUnitParameterInfo info{};
   std::strncpy(info.name, row.name, sizeof info.name - 1);
-  info.nameString = ConstantString(row.name);
+  info.nameString = NameInUserLanguage(row.name);
   info.unit = row.unit;
   info.clumpID = row.clumpID;
   info.minimum = row.minimum;
@@ -347,7 +352,7 @@ QLArrayRef AUBase::CopyParameterValueStrings(UInt32 scope, UInt32 id) {
 QLArrayRef AUBase::CopyValueNames(const AUParameterRow& row) {
   if (row.valueNames.empty()) Throw(kUnitError_InvalidProperty);
   HvQLArray names;
-  for (const char* name : row.valueNames) names.AppendQLType(ConstantString(name));
+  for (const char* name : row.valueNames) names.AppendQLType(NameInUserLanguage(name));
   return QLRetained(names.Get());
 }
 

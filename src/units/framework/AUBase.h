@@ -112,6 +112,7 @@ class AUBase : public ComponentBase {
   virtual QLPropertyListRef SaveState();
   virtual void RestoreState(QLPropertyListRef state);
   virtual QLArrayRef CopyPresets();
+  /// Sets the parameters that the preset has values for. A unit whose presets mean more overrides it.
   virtual void NewFactoryPresetSet(const AUPreset& preset);
   virtual QLURLRef CopyIconLocation() { return nullptr; }
 
@@ -175,6 +176,8 @@ class AUBase : public ComponentBase {
   /// The format that the buses start with, when it is another one. ValidFormat tells what else they may have.
   void UseFormat(const HvStreamBasicDescription& format) { mDefaultFormat = format; }
   void UseParameters(std::span<const AUParameterRow> rows);
+  /// The first one is the unit's at the start.
+  void UsePresets(std::span<const AUPresetRow> rows) { mPresets = rows; }
   void UseProperties(std::span<const AUPropertyRow> rows) { mPropertyTables.push_back(rows); }
   /// All property, lifecycle and listener calls take this lock. It outlives the unit.
   void UseLock(HvMutex& lock) { mLock = &lock; }
@@ -256,6 +259,7 @@ class AUBase : public ComponentBase {
   std::vector<std::span<const AUParameterRow>> mParameterTables;
   bool mHasParametersOfSampleRate = false;
   std::vector<std::span<const AUPropertyRow>> mPropertyTables;
+  std::span<const AUPresetRow> mPresets;
   std::atomic<UInt32> mParameterChanges{0};
   std::vector<AudioUnitParameterEvent> mScheduledEvents;  // by their offsets
 

@@ -284,7 +284,7 @@ void AUBase::SetFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescript
   if (!ValidFormat(scope, element, format)) Throw(kUnitError_FormatNotSupported);
   if (format.IsEqual(current, false)) return;
   if (!IsStreamFormatWritable(scope, element)) Throw(kUnitError_PropertyNotWritable);
-  const RenderGate::Pause pause(mGate);
+  const RenderGate::Pause pause(BusOf(scope, element).Gate());
   ChangeStreamFormat(scope, element, current, format);
 }
 

@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <charconv>
+#include <map>
 
 #include "Quillon/Quillon.h"
+#include "platform/threads/PerProcess.h"
 #include "units/framework/AUBase.h"
 #include "utility/HvQLCollections.h"
 
@@ -161,6 +163,35 @@ bool AUBase::SetAFactoryPresetAsCurrent(const AUPreset& preset) {
   return true;
 }
 
-QLArrayRef AUBase::CopyPresets() { Throw(kUnitError_InvalidProperty); }
+namespace {
 
-void AUBase::NewFactoryPresetSet(const AUPreset&) { Throw(kUnitError_InvalidProperty); }
+/// The records of each table of presets, which stay for the life of the process.
+struct PresetRecords {
+  std::mutex lock;
+  std::map<const AUPresetRow*, std::vector<AUPreset>> tables;
+};
+
+}  // namespace
+
+QLArrayRef AUBase::CopyPresets() {
+  if (mPresets.empty()) Throw(kUnitError_InvalidProperty);
+  auto& [mutex, tables] = PerProcess<PresetRecords>();
+  const std::lock_guard lock(mutex);
+  std::vector<AUPreset>& records = tables[mPresets.data()];
+  for (auto number = static_cast<SInt32>(records.size()); records.size() < mPresets.size(); ++number) {
+    records.push_back({number, NameInUserLanguage(mPresets[number].name)});
+  }
+  std::vector<const void*> pointers(records.size());
+  std::transform(records.begin(), records.end(), pointers.begin(), [](const AUPreset& preset) { return &preset; });
+  return QLArrayCreate(pointers.data(), pointers.size(), nullptr);
+}
+
+void AUBase::NewFactoryPresetSet(const AUPreset& preset) {
+  if (mPresets.empty()) Throw(kUnitError_InvalidProperty);
+  const auto number = static_cast<UInt32>(preset.presetNumber);
+  if (number >= mPresets.size()) Throw(kUnitError_InvalidPropertyValue);
+  const AUPresetRow& row = mPresets[number];
+  for (size_t i = 0; i < row.values.size(); ++i) Globals().SetParameter(mParameterTables[0][i].id, row.values[i]);
+  ParametersChanged();
+  SetPreset(preset.presetNumber, NameInUserLanguage(row.name));
+}

@@ -78,6 +78,8 @@ AUIOElement::AUIOElement(AUBase& unit) : AUElement(unit), mFormat(unit.DefaultFo
   if (unit.HasBuffers()) AllocateBuffer(unit.GetMaxFramesPerSlice());
 }
 
+RenderGate& AUIOElement::Gate() { return mUnit.Gate(); }
+
 void AUIOElement::SetStreamFormat(const HvStreamBasicDescription& format) {
   mBuffers.Allocate(format, mWillAllocate && mUnit.HasBuffers() ? mUnit.GetMaxFramesPerSlice() : 0);
   mFormat = format;
@@ -96,8 +98,8 @@ void AUIOElement::RemoveAudioChannelLayout() { Throw(kUnitError_InvalidPropertyV
 
 void AUInputElement::SetSource(const Source& source) {
   const bool isNone = !source.unit && !source.procedure;
-  mSource.Set(mUnit.Gate(), isNone ? nullptr : std::make_shared<const Source>(source));
-  mUnit.Gate().WaitForRender();
+  mSource.Set(Gate(), isNone ? nullptr : std::make_shared<const Source>(source));
+  Gate().WaitForRender();
 }
 
 void AUInputElement::SetConnection(const AudioUnitConnection& connection) {

@@ -85,6 +85,9 @@ class AUIOElement : public AUElement {
  public:
   explicit AUIOElement(AUBase& unit);
 
+  /// What a new format or source pauses: the whole unit, unless the unit can leave this bus out of its renders.
+  virtual RenderGate& Gate();
+
   const HvStreamBasicDescription& GetStreamFormat() const { return mFormat; }
   virtual void SetStreamFormat(const HvStreamBasicDescription& format);
 

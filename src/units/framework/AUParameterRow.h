@@ -6,6 +6,9 @@
 
 constexpr UInt32 kParameterFlags_ReadWrite = kParameterFlag_Readable | kParameterFlag_Writable;
 
+/// A name of a parameter, a value or a preset as the user reads it. The string stays for the life of the process.
+QLStringRef NameInUserLanguage(const char* text);
+
 /// The highest value of a parameter: a number, or a part of the sample rate.
 struct AUParameterMaximum {
   constexpr AUParameterMaximum(Float64 number) : value(static_cast<Float32>(number)) {}
@@ -17,6 +20,12 @@ struct AUParameterMaximum {
 
   Float32 value;
   Float64 partOfSampleRate = 0;
+};
+
+/// A preset that comes with a unit. Its number is its place in the table.
+struct AUPresetRow {
+  const char* name;
+  std::span<const Float32> values = {};  // of the first parameters of the unit's first table
 };
 
 /// What a unit says of one parameter. Every element of the scope has it from the start.

@@ -132,22 +132,22 @@ void AUMultiChannelMixer::SetBusCount(UInt32 scope, UInt32 count) {
   for (UInt32 bus = count; bus < previous; ++bus) Input(bus).SetInputCallback(nullptr, nullptr);
 }
 
+// A new source does not begin with a glide from the levels of the one before. The bus is silent until all of it is
+// there.
+
 void AUMultiChannelMixer::SetConnection(const AudioUnitConnection& connection) {
-  BeginSource(connection.destinationInput);
+  AUMultiChannelMixerInputElement& input = MixerInput(connection.destinationInput);
+  const RenderGate::Pause pause(input.Gate());
+  input.CopyToDezippered(GainOf(input));
   AUBase::SetConnection(connection);
 }
 
 void AUMultiChannelMixer::SetInputCallback(UInt32 property, UInt32 element, AURenderCallback procedure,
                                            void* clientData) {
-  BeginSource(element);
-  AUBase::SetInputCallback(property, element, procedure, clientData);
-}
-
-/// A new source does not begin with a glide from the levels of the one before.
-void AUMultiChannelMixer::BeginSource(UInt32 bus) {
-  AUMultiChannelMixerInputElement& input = MixerInput(bus);
+  AUMultiChannelMixerInputElement& input = MixerInput(element);
   const RenderGate::Pause pause(input.Gate());
   input.CopyToDezippered(GainOf(input));
+  AUBase::SetInputCallback(property, element, procedure, clientData);
 }
 
 // Properties
@@ -304,10 +304,7 @@ void AUMultiChannelMixer::RenderInput(UInt32 bus, UInt32 actionFlags, const Audi
 
   const AudioBufferList& data = input.GetBufferList();
   const HvStreamBasicDescription& format = input.GetStreamFormat();
-  for (const AudioBuffer& buffer : Buffers(data)) {
-    // What the source did not fill is left over from earlier.
-    frames = std::min(frames, buffer.data ? buffer.dataByteSize / format.bytesPerFrame : 0);
-  }
+  frames = FramesIn(data, format, frames);  // the rest is left over from earlier
   if (mInputMeteringOn) input.Meters().Process(data, format, input.GetSamples(), frames);
   if (actionFlags & kRenderAction_OutputIsSilence || frames == 0) return;
   mMixDown.Add({data, input.GetSamples(), format.IsInterleaved(), *input.GetMixMap(), gain, input.Levels()}, frames,

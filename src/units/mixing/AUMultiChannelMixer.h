@@ -45,7 +45,6 @@ class AUMultiChannelMixer : public AUBase {
   }
   AUMultiChannelMixerOutputElement& MixerOutput() { return static_cast<AUMultiChannelMixerOutputElement&>(Output(0)); }
   Float32 GainOf(const AUElement& input);
-  void BeginSource(UInt32 bus);
   UInt32 GetMetering(UInt32 scope, UInt32 element) const;
   void SetMetering(UInt32 scope, UInt32 element, UInt32 isOn);
 

@@ -44,8 +44,7 @@ class AUMultiChannelMixerInputElement : public MixerElement<AUInputElement> {
  public:
   explicit AUMultiChannelMixerInputElement(AUBase& mixer);
 
-  /// Renders leave the input out while this is paused.
-  RenderGate& Gate() { return mGate; }
+  RenderGate& Gate() override { return mGate; }
 
   std::vector<UInt32> GetParameterList() const override;
 

@@ -20,7 +20,7 @@ class TestFile : public ChunkyAudioFile {
   explicit TestFile(bool isBigEndian) : ChunkyAudioFile(FourCC("test"), {kContainer, kSound, 12, isBigEndian}) {}
 
   SInt64 DataOffset() const { return mDataOffset; }
-  const std::vector<ChunkInfo>& Chunks() const { return mChunks; }
+  const ChunkList& Chunks() const { return mChunks; }
 
  private:
   bool IsDataFormatSupported(const AudioStreamBasicDescription&) override { return true; }
@@ -28,7 +28,7 @@ class TestFile : public ChunkyAudioFile {
   void UpdateSize() override { UpdateChunkSizes(); }
   void OpenFromDataSource() override {
     const ChunkInfo container = ReadChunkHeader(0).value();
-    mChunks = {container};
+    mChunks.push_back(container);
     for (SInt64 position = 12; position < container.End();) {
       const std::optional<ChunkInfo> chunk = ReadChunkHeader(position);
       if (!chunk || chunk->End() > container.End()) break;

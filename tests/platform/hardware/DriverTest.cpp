@@ -290,6 +290,11 @@ const AlsaCalls kFakeAlsa = {
     .close = [](snd_pcm_t*) { return 0; },
     .setParameters = SetParametersOfFake,
     .getParameters = GetParametersOfFake,
+    .makeSoftwareParameters = [](snd_pcm_sw_params_t**) { return -ENOMEM; },
+    .freeSoftwareParameters = nullptr,
+    .getSoftwareParameters = nullptr,
+    .setStartThreshold = nullptr,
+    .setSoftwareParameters = nullptr,
     .prepare = MoveFake<false>,
     .start = MoveFake<true>,
     .drop = MoveFake<false>,
@@ -306,10 +311,10 @@ TEST(SoundCardDriverThreads, PlaysAndHearsWithoutGaps) {
   ASSERT_TRUE(AreSameStreams(ramp.Setup().output.streams, {PCMStreamFormat(48000, 2, 16)}));
   ramp.PlayFor(400ms);
   EXPECT_THAT(ramp.Pace(), kRealTime);
-  ASSERT_EQ(card.played.size(), ramp.Frames() + 1024) << "all of it, after the silence ahead";
-  EXPECT_TRUE(IsRamp({card.played.begin() + 1024, card.played.end()}, 1));
+  ASSERT_EQ(card.played.size(), ramp.Frames() + FakeCard::kRoom) << "all of it, after the silence ahead";
+  EXPECT_TRUE(IsRamp({card.played.begin() + FakeCard::kRoom, card.played.end()}, 1));
   const auto start = std::ranges::find(ramp.Heard(), 1) - 2;
-  EXPECT_LE(start - ramp.Heard().begin(), 2048);
+  EXPECT_LE(start - ramp.Heard().begin(), 4096);
   EXPECT_TRUE(IsRamp({start, ramp.Heard().end()}, 2));
 }
 
@@ -356,7 +361,7 @@ TEST(SoundCardDriverThreads, CardWithoutAClockIsPlayedAtTheHostsPace) {
     EXPECT_THAT(ramp.Pace(), kRealTime);
     EXPECT_THAT(ramp.Heard(), testing::Each(0));
     const auto bytes = ReadWholeFile(folder / "out.raw");
-    EXPECT_EQ(bytes.size(), (ramp.Frames() + 1024) * 8);
+    EXPECT_EQ(bytes.size(), (ramp.Frames() + 1536) * 8);
   }
 }
 

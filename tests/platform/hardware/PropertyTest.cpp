@@ -42,16 +42,19 @@ OSStatus Set(HardwareObject object, const AudioObjectPropertyAddress& address, c
   return AudioObjectSetPropertyData(object, &address, 0, nullptr, sizeof value, &value);
 }
 
-/// The types of the ports that a device has active.
-std::vector<UInt32> ActivePorts(AudioDeviceID device, const AudioObjectPropertyAddress& address) {
-  const QLRef ports = QLRef::Adopt(Get<QLTypeRef>(device, address));
+/// The types of port objects.
+std::vector<UInt32> TypesOf(QLArrayRef ports) {
   std::vector<UInt32> types;
   for (size_t i = 0; i < QLArrayGetCount(ports); ++i) {
     HardwareObject port = 0;
-    EXPECT_TRUE(QLNumberGetValue(QLArrayGetValueAtIndex(ports, i), kQLNumber_SInt32, &port));
+    EXPECT_TRUE(QLNumberGetValue(QLAs<QLNumberRef>(QLArrayGetValueAtIndex(ports, i)), kQLNumber_SInt32, &port));
     types.push_back(Get<UInt32>(port, Global(kPort_Type)));
   }
   return types;
+}
+
+std::vector<UInt32> ActivePorts(AudioDeviceID device, const AudioObjectPropertyAddress& address) {
+  return TypesOf(QLRef::Adopt(Get<QLTypeRef>(device, address)));
 }
 
 /// The object that the system object finds for a text; 0 when it finds none.
@@ -99,6 +102,7 @@ TEST(HardwareProperties, EveryValueHasItsSize) {
       {device.ID(), Input(kDevice_Latency), Bytes(30)},
       {device.ID(), Input(kDevice_SafetyOffset), Bytes(4)},
       {device.ID(), Global(kDevice_IsRunning), Bytes(0)},
+      {device.ID(), Input(kDevice_EnabledInputChannels), Bytes(0x10000)},
       {output, Global(kStream_Format), Bytes(TestDevice::PCMFormat(48000, 6))},
       {output, Global(kStream_IsHighQuality), Bytes(1)},
       {input, Global(kStream_Format), Bytes(TestDevice::PCMFormat(48000, 1))},
@@ -300,20 +304,18 @@ TEST(HardwareListenerThreads, HearOfEveryChangeWhileTheDeviceRuns) {
 struct RouteWatcher {
   TestDevice& device;
   std::vector<std::vector<UInt32>> activePorts;  // at the time of the call
-  std::vector<UInt32> newPorts;
+  std::vector<std::vector<UInt32>> newPorts;
 
   static OSStatus Call(UInt32, QLDictionaryRef route, void* clientData) {
     auto& self = *static_cast<RouteWatcher*>(clientData);
     const auto value = [](QLTypeRef dictionary, const char* key) {
-      return QLDictionaryGetValue(dictionary, QLRef::Adopt(QLStringCreateWithUTF8(key)));
+      return QLDictionaryGetValue(QLAs<QLDictionaryRef>(dictionary), QLRef::Adopt(QLStringCreateWithUTF8(key)));
     };
     UInt32 category = 0;
-    QLNumberGetValue(value(route, "category"), kQLNumber_SInt32, &category);
+    QLNumberGetValue(QLAs<QLNumberRef>(value(route, "category")), kQLNumber_SInt32, &category);
     EXPECT_EQ(category, kRouteCategory_VoiceCall);
-    const QLTypeRef ports = value(QLArrayGetValueAtIndex(value(route, "active devices"), 0), "output ports");
-    HardwareObject port = 0;
-    QLNumberGetValue(QLArrayGetValueAtIndex(ports, 0), kQLNumber_SInt32, &port);
-    self.newPorts.push_back(Get<UInt32>(port, Global(kPort_Type)));
+    const auto devices = QLAs<QLArrayRef>(value(route, "active devices"));
+    self.newPorts.push_back(TypesOf(QLAs<QLArrayRef>(value(QLArrayGetValueAtIndex(devices, 0), "output ports"))));
     self.activePorts.push_back(ActivePorts(self.device.ID(), Output(kDevice_ActivePorts)));
     return 0;
   }
@@ -331,7 +333,7 @@ TEST(HardwareProperties, RouteChangeIsToldBeforeAndAfter) {
   device.ChangeRoute(kRouteCategory_VoiceCall, {kPort_Speaker});
   ASSERT_EQ(Set(plugIn, Global(kPlugIn_RemoveRouteChange), RouteChangeCallback{RouteWatcher::Call, &before}), 0);
 
-  EXPECT_THAT(before.newPorts, ElementsAre(kPort_Receiver, kPort_Speaker));
+  EXPECT_THAT(before.newPorts, ElementsAre(ElementsAre(kPort_Receiver), ElementsAre(kPort_Speaker)));
   EXPECT_THAT(before.activePorts, ElementsAre(ElementsAre(kPort_Speaker), ElementsAre(kPort_Receiver)));
   EXPECT_THAT(after.activePorts, ElementsAre(ElementsAre(kPort_Receiver)));
 }

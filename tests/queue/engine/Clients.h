@@ -126,6 +126,7 @@ class SteppedNode {
     EXPECT_EQ(node.SetParameters(client, nullptr, 1, &parameter, &value), expected);
   }
 
+  TestDevice& others = TestDevice::Default();  // so that nobody looks for a sound card
   Player::Signal input = TestDevice::InputSignal;
   TestDevice device;
   AQMEDevice node;

@@ -24,12 +24,13 @@ TEST(Device, RunsOnForFiveSecondsAfterTheLastPlayer) {
   const auto stopped = Clock::now();
   std::this_thread::sleep_for(4900ms);
   EXPECT_TRUE(stage.device.IsRunning());
-  while (stage.device.IsRunning() && Clock::now() < stopped + 6s) std::this_thread::sleep_for(1ms);
-  const std::chrono::duration<double> rest = Clock::now() - stopped;
-  EXPECT_NEAR(rest.count(), 5, 0.025);
+  while (stage.device.IsRunning() && Clock::now() < stopped + 6s) std::this_thread::yield();
+  const auto ended = Clock::now();
+  EXPECT_NEAR(std::chrono::duration<double>(ended - stopped).count(), 5, 0.025);
 
-  // The device comes back for the next one.
+  // Whoever comes while the device is just stopping has it back at once.
   ASSERT_EQ(stage.node.AddRunningClient(player, true), 0);
+  EXPECT_LT(Clock::now() - ended, 500ms);
   stage.node.RemoveRunningClient(player, false);
   stage.node.StopFreewheeling();
   EXPECT_FALSE(stage.device.IsRunning());
@@ -54,6 +55,73 @@ TEST(Device, GivesUpOnOneThatDoesNotRun) {
   other.node.RemoveIOClient(another);
   stage.node.RemoveIOClient(player);
   EXPECT_THROW(AQMEDevice(12345), OSStatus);
+}
+
+TEST(Device, MayDisappear) {
+  auto device = std::make_unique<TestDevice>("Gone soon");
+  AQMEDevice node(device->ID());
+  Player player(Tone);
+  node.AddIOClient(player);
+  ASSERT_EQ(device->StepUntilReturned([&] { return node.AddRunningClient(player, true); }), 0);
+  device.reset();
+  const auto start = Clock::now();
+  node.RemoveRunningClient(player, true);
+  EXPECT_NE(node.AddRunningClient(player, true), 0);
+  EXPECT_LT(Clock::now() - start, 9s);
+  node.RemoveIOClient(player);
+}
+
+/// Players keep the samples that the mixers take; others get what suits the device.
+TEST(Device, DecidesOnFormats) {
+  constexpr auto kFloat = PCM::kFloat32, kInt = PCM::kInt16, kFixed = PCM::kFixed824;
+  const PCM packed24(44100, kFormatID_LinearPCM, 6, 1, 6, 2, 24, kStreamFormat_SignedInteger | kStreamFormat_Packed);
+  struct Case {
+    const char* name;
+    PCM device;
+    UInt32 bitDepth;
+    PCM wish;
+    PCM expected;
+  };
+  const Case cases[] = {
+      {"16 bits are kept", packed24, 0, PCM(48000, kInt, 2, true), PCM(48000, kInt, 2, true)},
+      {"floats together, 24 bits", packed24, 0, PCM(44100, kFloat, 2, true), PCM(44100, kFixed, 2, true)},
+      {"floats together, 16 bits", TestDevice::PCMFormat(), 0, PCM(44100, kFloat, 2, true), PCM(44100, kInt, 2, true)},
+      {"a depth of 32", TestDevice::PCMFormat(), 32, PCM(44100, kFloat, 2, true), PCM(44100, kFloat, 2, false)},
+      {"floats apart are kept", packed24, 0, PCM(44100, kFloat, 6, false), PCM(44100, kFloat, 6, false)},
+      {"six floats together", packed24, 0, PCM(44100, kFloat, 6, true), PCM(44100, kFixed, 6, false)},
+      {"six of 16 bits", TestDevice::PCMFormat(), 0, PCM(44100, kInt, 6, true), PCM(44100, kFixed, 6, false)},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    SteppedNode stage;
+    stage.device.SetStreams({one.device}, {TestDevice::PCMFormat()});
+    stage.node.IO_AdaptToDevice(0);
+    stage.node.SetBitDepth(false, one.bitDepth);
+    Player player(Tone, one.wish);
+    ASSERT_EQ(stage.node.AddIOClient(player), 0);
+    EXPECT_TRUE(player.ioFormat.IsEqual(one.expected, false));
+    stage.node.RemoveIOClient(player);
+  }
+}
+
+TEST(Device, KnowsWhenTheLastSoundWillHaveBeenHeard) {
+  SteppedNode stage;
+  stage.device.SetLatency(kHardwareScope_Output, 4410, 0);
+  stage.node.IOUnit().TriggerAdaptToDevice();
+  Player player(Tone);
+  stage.node.AddIOClient(player);
+  ASSERT_EQ(stage.Start(player), 0);
+  EXPECT_EQ(player.outputEndHostTime, 0u);
+  player.result = kDequeue_Ended | kDequeue_NoData;
+  const UInt64 before = player.nodeTime.hostTime;
+  stage.device.Step();
+  const UInt64 end = player.outputEndHostTime;
+  const Float64 cycle = 512 / 44100.0;
+  EXPECT_NEAR(HvHostTimeBase::ToSeconds(end - before), 0.1 + cycle + 0.05 + cycle, 0.002);
+  stage.device.Step();
+  EXPECT_EQ(player.outputEndHostTime, end);
+  stage.Stop(player);
+  stage.node.RemoveIOClient(player);
 }
 
 /// A player goes on at the right pitch, whatever becomes of the device.

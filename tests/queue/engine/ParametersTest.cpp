@@ -61,6 +61,7 @@ TEST_F(Parameters, VolumesAreMultipliedAndRamped) {
 }
 
 TEST_F(Parameters, ChangesOfStoppedPlayersHoldFromTheirFirstFrame) {
+  stage.Set(player, kQueueParameter_Pan, -1);
   stage.Stop(player, true);
   stage.Set(player, kQueueParameter_Volume, 0.25f);
   stage.device.ForgetOutput();
@@ -68,6 +69,9 @@ TEST_F(Parameters, ChangesOfStoppedPlayersHoldFromTheirFirstFrame) {
   for (const SInt16 sample : stage.device.Output<SInt16>()) {
     ASSERT_TRUE(sample == 0 || sample == kLevel / 4) << sample;
   }
+  const auto [left, right] = Heard();
+  EXPECT_NEAR(left, 0.25, 0.001);
+  EXPECT_NEAR(right, 0, 0.001);
 }
 
 TEST_F(Parameters, BadValuesAreRefusedOrHeldInRange) {

@@ -27,16 +27,27 @@ inline std::vector<Float32> Sox(const std::vector<Float32>& input, const std::st
   return samples;
 }
 
-/// Runs one channel through an initialized effect, in place and in slices.
-inline std::vector<Float32> ProcessMono(AudioUnit unit, std::vector<Float32> samples, UInt32 slice = 512) {
+/// Runs one channel through an initialized effect, in slices.
+inline std::vector<Float32> ProcessMono(const Unit& unit, const std::vector<Float32>& samples, UInt32 slice = 512) {
+  const Float32* next = samples.data();
+  const auto feed = [](void* source, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames,
+                       AudioBufferList* data) -> OSStatus {
+    auto& from = *static_cast<const Float32**>(source);
+    std::memcpy(data->buffers[0].data, from, frames * sizeof(Float32));
+    from += frames;
+    return 0;
+  };
+  EXPECT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{feed, &next}, kUnitScope_Input), 0);
+
+  static Float64 sNow = 0;
+  std::vector<Float32> output(samples.size());
   for (UInt32 start = 0; start < samples.size(); start += slice) {
     const UInt32 frames = std::min<UInt32>(slice, samples.size() - start);
-    AudioBufferList list{1, {{1, static_cast<UInt32>(frames * sizeof(Float32)), &samples[start]}}};
-    const AudioTimeStamp time = SampleTime(start);
-    UInt32 flags = 0;
-    EXPECT_EQ(AudioUnitProcess(unit, &flags, &time, frames, &list), 0);
+    AudioBufferList list{1, {{1, static_cast<UInt32>(frames * sizeof(Float32)), &output[start]}}};
+    const AudioTimeStamp time = SampleTime(sNow += frames);
+    EXPECT_EQ(AudioUnitRender(unit, nullptr, &time, 0, frames, &list), 0);
   }
-  return samples;
+  return output;
 }
 
 /// An effect for one channel of Float32 samples, with these global parameters.

@@ -10,10 +10,11 @@
 
 using Format = HvStreamBasicDescription;
 
-/// A multichannel mixer whose inputs play sounds, each from its first frame at time 0.
+/// A mixer unit whose inputs play sounds, each from its first frame at time 0.
 class Mixer {
  public:
-  explicit Mixer(const Format& output) {
+  explicit Mixer(const Format& output, OSType subtype = kUnitSubtype_MultiChannelMixer)
+      : unit(OpenBuiltInUnit(kComponentType_MixerUnit, subtype)) {
     EXPECT_EQ(unit.Set<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, output, kUnitScope_Output), 0);
   }
 
@@ -51,7 +52,13 @@ class Mixer {
     return flags;
   }
 
-  const Unit unit = OpenBuiltInUnit(kComponentType_MixerUnit, kUnitSubtype_MultiChannelMixer);
+  /// Lets all sounds begin again.
+  void Rewind() {
+    ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
+    mTime = 0;
+  }
+
+  const Unit unit;
 
  private:
   static OSStatus Copy(void* source, UInt32*, const AudioTimeStamp* time, UInt32, UInt32 frames,

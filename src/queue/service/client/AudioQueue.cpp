@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <cstring>
 
 #include "platform/runtime/QLObject.h"
 #include "queue/service/client/AQClientMgr.h"
@@ -167,25 +166,24 @@ OSStatus AudioQueueEnqueueBufferWithParameters(AudioQueueRef ref, AudioQueueBuff
     if ((descriptionCount > 0 && !descriptions) || (parameterEventCount > 0 && !parameterEvents)) {
       return kParameterError;
     }
+    EnqueueBuffer::In request{.trimAtStart = trimFramesAtStart,
+                              .trimAtEnd = trimFramesAtEnd,
+                              .parameterEvents = parameterEventCount,
+                              .startTime = ToXAudioTimeStamp(startTime),
+                              .wantsStartTime = outStartTime != nullptr};
+    if (const OSStatus status = queue.GetBufferID(buffer, request.buffer)) return status;
     // The server reads descriptions that lie in the buffer there.
     const bool areInBuffer = descriptionCount > 0 && descriptions == buffer->packetDescriptions;
     if (areInBuffer) buffer->packetDescriptionCount = descriptionCount;
-    const UInt32 carriedDescriptions = areInBuffer ? 0 : descriptionCount;
+    request.byteSize = buffer->byteSize;
+    request.descriptionsInBuffer = buffer->packetDescriptionCount;
+    request.descriptions = areInBuffer ? 0 : descriptionCount;
     std::vector<UInt8> carried;
-    Append(carried, descriptions, carriedDescriptions);
+    Append(carried, descriptions, request.descriptions);
     Append(carried, parameterEvents, parameterEventCount);
 
-    XAudioTimeStamp actualStart = ToXAudioTimeStamp(startTime);
-    const OSStatus status = queue.EnqueueBuffer(buffer,
-                                                {.byteSize = buffer->byteSize,
-                                                 .descriptionsInBuffer = buffer->packetDescriptionCount,
-                                                 .descriptions = carriedDescriptions,
-                                                 .trimAtStart = trimFramesAtStart,
-                                                 .trimAtEnd = trimFramesAtEnd,
-                                                 .parameterEvents = parameterEventCount,
-                                                 .startTime = actualStart,
-                                                 .wantsStartTime = outStartTime != nullptr},
-                                                carried, actualStart);
+    XAudioTimeStamp actualStart = request.startTime;
+    const OSStatus status = queue.EnqueueBuffer(request, carried, actualStart);
     if (outStartTime) CopyTime(actualStart, *outStartTime);
     return status;
   });

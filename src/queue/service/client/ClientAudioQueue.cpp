@@ -1,7 +1,6 @@
 #include "queue/service/client/ClientAudioQueue.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "queue/service/client/AQClientMgr.h"
 #include "queue/service/protocol/QueueBufferBlock.h"
@@ -72,26 +71,42 @@ ClientAudioQueue::Buffer* ClientAudioQueue::FindBuffer(UInt32 id) const {
   return found == mBuffers.end() ? nullptr : found->get();
 }
 
-OSStatus ClientAudioQueue::EnqueueBuffer(AudioQueueBufferRef buffer, AudioQueueIPC::EnqueueBuffer::In request,
-                                         ByteSpan carried, XAudioTimeStamp& outStartTime) {
-  if (const OSStatus status = GetBufferID(buffer, request.buffer)) return status;
-  if (mHandingBack > 0) return kQueueError_EnqueueDuringReset;
-  AudioQueueIPC::EnqueueBuffer::Out answer{};
-  ChangeBufferEnqueueCount(1);
-  const OSStatus status =
-      Send<AudioQueueIPC::EnqueueBuffer>("AudioQueueEnqueueBufferWithParameters", request, carried, answer);
-  if (status == kNoError) {
-    outStartTime = answer.startTime;
-  } else {
-    ChangeBufferEnqueueCount(-1);
+OSStatus ClientAudioQueue::EnqueueBuffer(const AudioQueueIPC::EnqueueBuffer::In& request, ByteSpan carried,
+                                         XAudioTimeStamp& outStartTime) {
+  {
+    const HvMutex::Locker lock(mBufferCountGuard);
+    if (mHandBackCalls > 0) return kQueueError_EnqueueDuringReset;
+    ++mEnqueuedBuffers;
+    ++mEnqueueCalls;
   }
+  AudioQueueIPC::EnqueueBuffer::Out answer{};
+  const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] {
+    return Send<AudioQueueIPC::EnqueueBuffer>("AudioQueueEnqueueBufferWithParameters", request, carried, answer);
+  });
+  if (status == kNoError) outStartTime = answer.startTime;
+  if (status != kNoError) BufferCameBack();
+  const HvMutex::Locker lock(mBufferCountGuard);
+  if (--mEnqueueCalls == 0) mBufferCountGuard.NotifyAll();
   return status;
 }
 
-void ClientAudioQueue::ChangeBufferEnqueueCount(SInt32 change) {
+void ClientAudioQueue::BufferCameBack() {
   const HvMutex::Locker lock(mBufferCountGuard);
-  mEnqueuedBuffers = std::max(mEnqueuedBuffers + change, 0);
-  if (mEnqueuedBuffers == 0) mBufferCountGuard.NotifyAll();
+  if (mEnqueuedBuffers > 0 && --mEnqueuedBuffers == 0) mBufferCountGuard.NotifyAll();
+}
+
+OSStatus ClientAudioQueue::HandBackDuring(const std::function<OSStatus()>& request) {
+  {
+    // What the server enqueued after the request would stay there.
+    const HvMutex::Locker lock(mBufferCountGuard);
+    ++mHandBackCalls;
+    while (mEnqueueCalls > 0) mBufferCountGuard.Wait();
+  }
+  const OSStatus status = CatchStatus(kMemoryFullError, -1, request);
+  if (status == kNoError) ServicePendingCallbacks();
+  const HvMutex::Locker lock(mBufferCountGuard);
+  --mHandBackCalls;
+  return status;
 }
 
 void ClientAudioQueue::ServicePendingCallbacks() {
@@ -114,7 +129,7 @@ void ClientAudioQueue::HandBack(Call&& call) {
   if (mIsDisposed) return;
   const ThreadID outer = mInCallback.exchange(CurrentThread());
   call();
-  ChangeBufferEnqueueCount(-1);
+  BufferCameBack();
   mInCallback = outer;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <vector>
 
 #include "Sonorix/AudioQueue.h"
@@ -47,22 +48,14 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   OSStatus FreeBuffer(AudioQueueBufferRef buffer);
   /// -50 for a buffer that is not this queue's.
   OSStatus GetBufferID(AudioQueueBufferRef buffer, UInt32& outID) const;
-  /// The carried bytes are as the message wants them.
-  OSStatus EnqueueBuffer(AudioQueueBufferRef buffer, AudioQueueIPC::EnqueueBuffer::In request, ByteSpan carried,
+  OSStatus EnqueueBuffer(const AudioQueueIPC::EnqueueBuffer::In& request, ByteSpan carried,
                          XAudioTimeStamp& outStartTime);
   /// Hands back what the application rendered to the ends itself.
   void CompleteOutput(std::span<const UInt32> bufferIDs);
 
   /// Does what makes the server hand all buffers back, and has them delivered before it returns. Nothing can be
   /// enqueued meanwhile.
-  template <class Request>
-  OSStatus HandBackDuring(Request&& request) {
-    ++mHandingBack;
-    const OSStatus status = CatchStatus(kMemoryFullError, -1, request);
-    if (status == kNoError) ServicePendingCallbacks();
-    --mHandingBack;
-    return status;
-  }
+  OSStatus HandBackDuring(const std::function<OSStatus()>& request);
 
   // The application renders it, alone or in a mixer: then callbacks come from there only.
   std::atomic<bool> rendersOffline{false};
@@ -96,7 +89,7 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   Buffer* FindBuffer(UInt32 id) const;
   template <class Call>
   void HandBack(Call&& call);
-  void ChangeBufferEnqueueCount(SInt32 change);
+  void BufferCameBack();
   void ServicePendingCallbacks();
   bool HasListener(UInt32 propertyID) const;
 
@@ -106,7 +99,6 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   const Callback mCallback;
   std::atomic<bool> mIsGone{false};
   std::atomic<bool> mIsDisposed{false};
-  std::atomic<int> mHandingBack{0};
   std::atomic<ThreadID> mInCallback{0};  // the thread that calls the application
 
   mutable HvMutex mLock{"ClientAudioQueue.mLock"};
@@ -115,4 +107,6 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
 
   HvGuard mBufferCountGuard{"mBufferCountGuard"};
   SInt32 mEnqueuedBuffers = 0;  // that have not been handed back
+  int mEnqueueCalls = 0;        // that the server has not answered yet
+  int mHandBackCalls = 0;
 };

@@ -126,7 +126,7 @@ OSStatus AQAudioCodec::FillComplexBuffer(AudioConverterInputProc inputProc, void
   AudioBuffer& buffer = output->buffers[0];
   const UInt32 capacity = std::exchange(buffer.dataByteSize, 0);
   wanted = std::min(wanted, capacity / mOutputFormat.bytesPerPacket);
-  bool hasFed = true;
+  bool hasProgressed = true;
   while (wanted > 0) {
     UInt32 size = capacity - buffer.dataByteSize;
     UInt32 packets = wanted;
@@ -143,12 +143,14 @@ OSStatus AQAudioCodec::FillComplexBuffer(AudioConverterInputProc inputProc, void
     if (produced == kCodecProduced_EndOfStream) return kNoError;
     const bool isSound = produced == kCodecProduced_Success || produced == kCodecProduced_MorePending ||
                          produced == kCodecProduced_NeedsInput;
-    // A round in which the codec neither takes nor gives anything would be followed by others.
-    if (!isSound || (packets == 0 && !hasFed)) return kConverterError_Unspecified;
-    hasFed = false;
+    // A codec that neither takes nor gives anything would go on like that.
+    if (!isSound || (packets == 0 && !hasProgressed)) return kConverterError_Unspecified;
+    hasProgressed = packets != 0;
     if (produced != kCodecProduced_NeedsInput || wanted == 0) continue;
     if (mPendingPackets == 0 && mInputEnded) return kNoError;
+    bool hasFed = false;
     if (const OSStatus fed = FeedInput(inputProc, clientData, wanted, hasFed); fed != kNoError) return fed;
+    hasProgressed |= hasFed;
   }
   return kNoError;
 }

@@ -3,7 +3,7 @@
 #include <atomic>
 #include <span>
 
-#include "queue/service/core/MemoryAllowance.h"
+#include "queue/service/core/ClientAllowance.h"
 #include "utility/ipc/SharableMemoryBlock.h"
 
 /// The media server's record of a buffer. The client maps its memory and can write there at any time: whatever the
@@ -13,7 +13,7 @@ struct AQBuffer {
   static UInt32 NextID();
 
   /// Shared memory for the audio, with room for packet descriptions behind it. Throws an error number or -108.
-  AQBuffer(UInt32 capacity, UInt32 descriptionCapacity, uid_t clientUser, std::shared_ptr<MemoryAllowance> allowance);
+  AQBuffer(UInt32 capacity, UInt32 descriptionCapacity, uid_t clientUser, std::shared_ptr<ClientAllowance> allowance);
   /// Memory of a caller inside the server's own process.
   AQBuffer(UInt32 capacity, void* data, UInt32 descriptionCapacity, AudioStreamPacketDescription* descriptions)
       : capacity(capacity), data(static_cast<UInt8*>(data)), descriptions(descriptions, descriptionCapacity) {}
@@ -31,6 +31,6 @@ struct AQBuffer {
   std::atomic<SInt32> enqueueCount{0};  // how often the queue still owes it to the client
 
  private:
-  MemoryAllowance::Share mShare;
+  ClientAllowance::Share mShare;
   SharableMemoryBlock mMemory;
 };

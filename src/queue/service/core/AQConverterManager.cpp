@@ -94,11 +94,6 @@ bool AQConverterThread::IsIdle() {
   return mQueues.empty() && mRemovers == 0;
 }
 
-AQConverterManager& AQConverterManager::Get() {
-  static auto& sManager = *new AQConverterManager;  // its threads outlive the end of main
-  return sManager;
-}
-
 AQConverterThread& AQConverterManager::AddQueueToThread(std::shared_ptr<AudioQueueObject> queue,
                                                         const std::string& key) {
   const std::lock_guard lock(mConverterThreadStartStopLock);

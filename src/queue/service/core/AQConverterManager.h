@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/threads/PerProcess.h"
 #include "utility/HvPThread.h"
 
 class AQConverterManager;
@@ -53,7 +54,7 @@ class AQConverterThread final : public HvPThread {
 /// The converter threads of the process: one for each hardware codec, and one for all other queues.
 class AQConverterManager {
  public:
-  static AQConverterManager& Get();
+  static AQConverterManager& Get() { return PerProcess<AQConverterManager>(); }
 
   /// The key is the name of the hardware codec or "". The thread holds a reference to the queue as long as it serves
   /// it.

@@ -7,7 +7,7 @@
 #include <span>
 
 #include "queue/engine/XAudioTimeStamp.h"
-#include "queue/service/core/MemoryAllowance.h"
+#include "queue/service/core/ClientAllowance.h"
 
 class AudioQueueObject;
 
@@ -19,7 +19,7 @@ class AudioQueueKeeper {
 
   virtual SInt32 ClientProcess() const = 0;
   virtual uid_t ClientUser() const = 0;
-  virtual std::shared_ptr<MemoryAllowance> ClientMemory() const = 0;
+  virtual std::shared_ptr<ClientAllowance> ClientMemory() const = 0;
 
   virtual void OutputBufferDone(UInt32 bufferID) = 0;
   /// The descriptions are empty when they lie in the buffer.

@@ -60,8 +60,8 @@ class AudioQueueObject final : public AQIONodeClient,
 
   // Interruptions.
   bool WasPausedBeforeInterruption() const { return mWasPausedBeforeInterruption; }
-  bool IsReleasedForInterruption() const { return mIsReleasedForInterruption; }
-  void FadeBackIn() { mIsReleasedForInterruption = false; }
+  /// Whether an interruption has silenced the queue since the last call.
+  bool TakeReleasedForInterruption() { return std::exchange(mIsReleasedForInterruption, false); }
 
   // Buffers.
   AQBuffer& AllocateBuffer(UInt32 capacity, UInt32 descriptionCapacity);
@@ -129,7 +129,8 @@ class AudioQueueObject final : public AQIONodeClient,
   OfflineProspect PreflightOfflineRender(Float64 renderSampleRate, SInt64 renderTime, UInt32 frames);
   /// Into a buffer of the queue.
   void OfflineRender(const XAudioTimeStamp& time, AQBuffer& buffer, UInt32 frames);
-  std::vector<UInt32> TakeOfflineCompletions() { return std::exchange(mOfflineCompletions, {}); }
+  /// The buffers that were played or decoded to their ends since the last call.
+  std::vector<UInt32> TakeOfflineCompletions();
 
   // As a client of its node.
   HvStreamBasicDescription GetProposedIOFormat(const HvStreamBasicDescription& deviceFormat, bool) override;
@@ -329,7 +330,7 @@ class AudioQueueObject final : public AQIONodeClient,
   std::optional<OfflineFormat> mOfflineFormat;
   std::shared_ptr<AQIONode> mOfflineNode;
   std::vector<UInt32> mOfflineCompletions;
-  SInt64 mEndOfPlayedData = kUnsetSampleTime;  // after the last slice of a stream that ended
+  SInt64 mEndOfPlayedData = kNoSampleTime;  // after the last slice of a stream that ended
 
   std::mutex mPropertyListenerMutex;
   std::vector<UInt32> mListenedProperties;

@@ -9,14 +9,6 @@
 
 namespace {
 
-/// Far from the ends of the range, so that sums of times cannot pass them.
-XAudioTimeStamp Sane(XAudioTimeStamp time) {
-  constexpr SInt64 kFar = SInt64{1} << 60;
-  time.sampleTime = std::clamp(time.sampleTime, -kFar, kFar);
-  time.flags &= kQueueTimeFlags;
-  return time;
-}
-
 UInt32 CheckFrames(UInt64 frames) {
   if (frames > INT32_MAX) Throw(kParameterError);
   return static_cast<UInt32>(frames);
@@ -120,7 +112,7 @@ XAudioTimeStamp AudioQueueObject::EnqueueBuffer(AQBuffer& buffer, const Enqueuei
   }
 
   XAudioTimeStamp actualStart;
-  actualStart.sampleTime = kUnsetSampleTime;
+  actualStart.sampleTime = kNoSampleTime;
   bool isTimed = isInput;
   if (!isInput) {
     const std::lock_guard lock(mExplicitStartLock);
@@ -163,7 +155,7 @@ XAudioTimeStamp AudioQueueObject::EnqueueBuffer(AQBuffer& buffer, const Enqueuei
 XAudioTimeStamp AudioQueueObject::TimeAfterExplicitStart() const {
   XAudioTimeStamp time = mExplicitStart;
   time.flags &= kAudioTimeStamp_SampleTimeValid | kAudioTimeStamp_HostTimeValid;
-  time.sampleTime = HasSampleTime(time) ? time.sampleTime + mFramesSinceExplicitStart : kUnsetSampleTime;
+  time.sampleTime = HasSampleTime(time) ? time.sampleTime + mFramesSinceExplicitStart : kNoSampleTime;
   if (HasHostTime(time) && mDataFormat.sampleRate > 0) {
     time.hostTime += HvHostTimeBase::FromSeconds(mFramesSinceExplicitStart / mDataFormat.sampleRate);
   }

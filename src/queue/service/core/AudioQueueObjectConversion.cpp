@@ -94,9 +94,9 @@ bool AudioQueueObject::HasPlayedOut(ConverterConnection& converter) {
   ScheduledSlicePlayer* player = converter.Player();
   if (!player) return true;
   const SInt64 rendered = player->EndOfLastRender();
-  if (mIsOffline) return player->CurrentEndOfTimeline() <= (rendered == kUnsetSampleTime ? 0 : rendered);
+  if (mIsOffline) return player->CurrentEndOfTimeline() <= (rendered == kNoSampleTime ? 0 : rendered);
   if (!player->HasRunDry()) return false;
-  if (rendered == kUnsetSampleTime) return true;
+  if (rendered == kNoSampleTime) return true;
   const Float64 deviceRate = Node().GetDeviceSampleRate();
   const Float64 ratio = deviceRate > 0 ? SampleRate() / deviceRate : 1;
   return rendered >= player->LastWrittenPosition() + static_cast<SInt64>(Node().GetOutputLatencySamples() * ratio);

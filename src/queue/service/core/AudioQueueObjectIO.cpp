@@ -62,7 +62,7 @@ void AudioQueueObject::StoreInput(InputRingBuffer& input, const XAudioTimeStamp&
       input.StoreCycle(buffers, skipped, frames, nodeTime.sampleTime);
     }
   }
-  const bool isFirst = mClock.NextCycle() == kUnsetSampleTime;
+  const bool isFirst = mClock.NextCycle() == kNoSampleTime;
   mClock.BeginCycle(nodeTime.sampleTime, frames);
   if (isFirst || !mClock.HasAnchor()) mClock.SetAnchor(nodeTime.sampleTime + skipped);
 }

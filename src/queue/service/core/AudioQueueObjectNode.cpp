@@ -1,6 +1,8 @@
 #include <algorithm>
 
 #include "Quillon/QLData.h"
+#include "queue/engine/AQIONodeManager.h"
+#include "queue/engine/MixerChannel.h"
 #include "queue/service/core/AudioQueueObject.h"
 #include "queue/service/core/SessionCallbacks.h"
 #include "utility/XLog.h"
@@ -8,15 +10,6 @@
 // How a queue meets its node, and what it does when the node's device changes.
 
 namespace {
-
-/// The change bits of a node.
-enum HardwareChange : UInt32 {
-  kChange_SampleRate = 0x01,
-  kChange_OutputChannels = 0x02,
-  kChange_InputChannels = 0x04,
-  kChange_OutputFormat = 0x08,
-  kChange_InputFormat = 0x10
-};
 
 constexpr Float64 kUsualSampleRate = 44100;
 
@@ -31,8 +24,8 @@ auto Largest(const std::vector<AudioFormatListItem>& items, Field AudioStreamBas
 }  // namespace
 
 const char* AudioQueueObject::UsualDevice() const {
-  if (isInput) return kDeviceName_DefaultInput;
-  return mFlags & kQueueFlag_SystemOutput ? kDeviceName_SystemOutput : kDeviceName_DefaultOutput;
+  if (isInput) return AQIONodeSpecifier::kDefaultInput;
+  return mFlags & kQueueFlag_SystemOutput ? AQIONodeSpecifier::kSystemOutput : AQIONodeSpecifier::kDefaultOutput;
 }
 
 IONodeConnection& AudioQueueObject::Connect() {
@@ -42,8 +35,8 @@ IONodeConnection& AudioQueueObject::Connect() {
   if (!node) {
     IONodeRequest request;
     request.isInput = isInput;
-    request.device = mIsOffline ? kDeviceName_OfflineRender : mDevice;
-    if (PassesThrough()) request.passThroughRate = mDataFormat.sampleRate;
+    request.device = mIsOffline ? AQIONodeSpecifier::kOffline : mDevice;
+    request.passesThrough = PassesThrough();
     if (mOfflineFormat) {
       request.offlineFormat = &mOfflineFormat->format;
       request.offlineLayout = &mOfflineFormat->layout;
@@ -141,10 +134,10 @@ void AudioQueueObject::PerformHardwareFormatChanged(UInt32 changes) {
   };
   const Done done{mPendingFormatChanges};
 
-  if (changes & kChange_SampleRate) PropertyChanged(kQueueProperty_DeviceSampleRate);
-  const UInt32 channels = isInput ? kChange_InputChannels : kChange_OutputChannels;
-  const UInt32 format = isInput ? kChange_InputFormat : kChange_OutputFormat;
-  if ((changes & (kChange_SampleRate | channels | format)) && mConnection) {
+  if (changes & kHardwareChange_SampleRate) PropertyChanged(kQueueProperty_DeviceSampleRate);
+  const UInt32 channels = isInput ? kHardwareChange_InputChannels : kHardwareChange_OutputChannels;
+  const UInt32 format = isInput ? kHardwareChange_InputFormat : kHardwareChange_OutputFormat;
+  if ((changes & (kHardwareChange_SampleRate | channels | format)) && mConnection) {
     const ConverterHold hold(*this);
     const IOHold io(*this);
     if (ConverterConnection* converter = Converter(); converter && isInput) {
@@ -167,7 +160,7 @@ void AudioQueueObject::SystemDeviceChanged() {
 void AudioQueueObject::FollowSystemDevice() {
   if (!mConnection) return;
   const ConverterHold hold(*this);
-  std::shared_ptr<AQIONode> node = IONodeFinder::Find({.isInput = isInput, .device = kDeviceName_SystemOutput});
+  std::shared_ptr<AQIONode> node = IONodeFinder::Find({.isInput = isInput, .device = AQIONodeSpecifier::kSystemOutput});
   if (!node) {
     XLog::Log(3, "AudioQueueObject::FollowSystemDevice: there is no device for system sounds");
     return;

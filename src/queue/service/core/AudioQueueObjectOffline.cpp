@@ -17,7 +17,8 @@ void AudioQueueObject::SetOfflineRender(std::optional<OfflineFormat> format, std
   if (isInput) Throw(kQueueError_WrongDirection);
   if (format && (!format->format.IsPCM() || !format->format.IsInterleaved())) Throw(kQueueError_FormatNotSupported);
   if (format) CheckFormat(false, format->format);
-  if (mIsOffline || format || node) StopAndTell();
+  if (!mIsOffline && !format && !node) return;
+  StopAndTell();
   Disconnect();
   mIsOffline = false;
   mOfflineFormat.reset();
@@ -41,7 +42,7 @@ void AudioQueueObject::SetOfflineRender(std::optional<OfflineFormat> format, std
 SInt64 AudioQueueObject::OfflineFramesAvailable(ConverterConnection& converter) {
   ScheduledSlicePlayer& player = *converter.Player();
   const SInt64 rendered = player.EndOfLastRender();
-  return player.CurrentEndOfTimeline() - (rendered == kUnsetSampleTime ? 0 : rendered);
+  return player.CurrentEndOfTimeline() - (rendered == kNoSampleTime ? 0 : rendered);
 }
 
 /// False when there are not that many frames, and none come for now.
@@ -64,7 +65,7 @@ AudioQueueObject::OfflineProspect AudioQueueObject::PreflightOfflineRender(Float
   const bool changesRate = ratio > 0 && ratio != 1;
   const SInt64 needed = changesRate ? SaturateTo<SInt64>(std::ceil(frames * ratio + kRateConverterFrames)) : frames;
   if (!DecodeOffline(converter, needed)) {
-    prospect.isAtEnd = mWorkQueue.IsEmpty() && !mDecoder.HasLatchedTime() && mEndOfPlayedData != kUnsetSampleTime &&
+    prospect.isAtEnd = mWorkQueue.IsEmpty() && !mDecoder.HasLatchedTime() && mEndOfPlayedData != kNoSampleTime &&
                        mEndOfPlayedData <= renderTime;
   }
 
@@ -108,5 +109,12 @@ void AudioQueueObject::OfflineRender(const XAudioTimeStamp& time, AQBuffer& buff
     done += count;
     buffer.byteSize = done * format.bytesPerFrame;
   }
-  TakeBackPlayed(converter);
+}
+
+std::vector<UInt32> AudioQueueObject::TakeOfflineCompletions() {
+  if (ConverterConnection* converter = Converter()) {
+    const ConverterHold hold(*this);
+    TakeBackPlayed(*converter);
+  }
+  return std::exchange(mOfflineCompletions, {});
 }

@@ -106,7 +106,7 @@ UInt32 AudioQueueObject::Prime(UInt32 frames) {
 
 void AudioQueueObject::Start(const XAudioTimeStamp& startTime) {
   try {
-    StartAt(startTime);
+    StartAt(Sane(startTime));
   } catch (...) {
     StopAndTell();
     throw;
@@ -178,7 +178,7 @@ void AudioQueueObject::BeginRunning() {
     if (!isInput) Converter()->Player()->Disable();
   }
   ThrowIfError(Node().AddRunningClient(*this, true));
-  if (mIsOffline || mClock.LastCycle() != kUnsetSampleTime) return;
+  if (mIsOffline || mClock.LastCycle() != kNoSampleTime) return;
   XLog::Log(3, "AudioQueueObject(%p, %d)::StartRunning: ERROR: last sample time not set", static_cast<void*>(this),
             isInput);
   Throw(kQueueError_CannotStart);
@@ -186,12 +186,12 @@ void AudioQueueObject::BeginRunning() {
 
 XAudioTimeStamp AudioQueueObject::NodeTimeOfStart(const XAudioTimeStamp& startTime) const {
   XAudioTimeStamp start = startTime;
-  if (HasSampleTime(start)) {
+  if (!HasSampleTime(start) && !HasHostTime(start)) start.flags = 0;
+  // Without a device no cycle has told the node's time yet.
+  if (HasSampleTime(start) && !mIsOffline) {
     start.sampleTime = timestampGenerator.DeviceTimeToIONodeTime(start.sampleTime, false);
-  } else if (!HasHostTime(start)) {
-    start.flags = 0;
   }
-  return start;
+  return Sane(start);
 }
 
 void AudioQueueObject::BeginPause(bool forInterruption) {
@@ -248,7 +248,7 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
       mClock.Restart();
     }
     ThrowIfError(Node().AddRunningClient(*this, true));
-    if (!mIsOffline && mClock.LastCycle() == kUnsetSampleTime) Throw(kQueueError_CannotStart);
+    if (!mIsOffline && mClock.LastCycle() == kNoSampleTime) Throw(kQueueError_CannotStart);
   } else if (!mIsOffline && !Node().AwaitIOCycle(false)) {
     Throw(kQueueError_CannotStart);
   }
@@ -266,6 +266,7 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
   } else {
     resumeTime = mClock.LastCycle() + 2 * SInt64{Node().GetIOCycleSizeFrames()};
   }
+  resumeTime = Sane(AtSampleTime(resumeTime)).sampleTime;
   const IOHold io(*this);
   mClock.SetAnchor(resumeTime - mPausePosition);
   if (!isInput) Converter()->Player()->Start(AtSampleTime(mClock.Anchor()), mPausePosition);
@@ -323,7 +324,7 @@ void AudioQueueObject::Reset() {
   mIsPrimed = false;
   mPrimeRequest = 0;
   mConverterError = kNoError;
-  mEndOfPlayedData = kUnsetSampleTime;
+  mEndOfPlayedData = kNoSampleTime;
   mStopIsQueued = false;
   {
     const std::lock_guard lock(mExplicitStartLock);

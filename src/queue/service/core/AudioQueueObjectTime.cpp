@@ -58,7 +58,8 @@ void AudioQueueObject::ScheduleParameters(const XAudioTimeStamp& time, std::span
   }
   std::vector<Float32> checked(values.size());
   std::transform(ids.begin(), ids.end(), values.begin(), checked.begin(), QueueParameters::Check);
-  ThrowIfError(Connect().Node().SetParameters(*this, &time, static_cast<int>(ids.size()), ids.data(), checked.data()));
+  const XAudioTimeStamp when = Sane(time);
+  ThrowIfError(Connect().Node().SetParameters(*this, &when, static_cast<int>(ids.size()), ids.data(), checked.data()));
 }
 
 void AudioQueueObject::ApplyParameters(AQIONode* node) {

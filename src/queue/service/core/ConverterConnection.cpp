@@ -4,6 +4,8 @@
 
 #include "Quillon/QLData.h"
 #include "Sonorix/AudioFormat.h"
+#include "queue/engine/AQAC3IONode.h"
+#include "queue/service/core/AQAudioCodec.h"
 #include "queue/service/core/AQAudioConverter.h"
 #include "queue/service/core/AudioQueueObject.h"
 #include "queue/service/core/SessionCallbacks.h"
@@ -15,6 +17,8 @@ namespace {
 /// What makes samples different that have the same number of bits.
 constexpr UInt32 kSampleFlags = kStreamFormat_Float | kStreamFormat_BigEndian | kStreamFormat_SignedInteger |
                                 kStreamFormat_NonInterleaved | kStreamFormat_FractionMask;
+
+constexpr UInt32 kAC3PacketFrames = 1536;
 
 bool HasSameSamples(const HvStreamBasicDescription& one, const HvStreamBasicDescription& other) {
   return one.channelsPerFrame == other.channelsPerFrame && one.bitsPerChannel == other.bitsPerChannel &&
@@ -49,7 +53,7 @@ void ConverterConnection::Build() {
   } else if (mQueue.mDataFormat.IsPCM()) {
     mFormat = mQueue.mDataFormat;
     mPlaysPCMAsItIs = true;
-  } else {
+  } else if (!PassesAC3Through() || !BuildPacker()) {
     BuildDecoder();
   }
   if (mCodec) ConfigureCodec();
@@ -70,6 +74,29 @@ void ConverterConnection::BuildEncoder() {
   mCodec = std::make_unique<AQAudioConverter>(converter);
 }
 
+bool ConverterConnection::PassesAC3Through() const {
+  const UInt32 formatID = mQueue.mDataFormat.formatID;
+  return mQueue.PassesThrough() &&
+         (formatID == kFormatID_AC3 || formatID == SONORIX_4CC("pac3") || formatID == SONORIX_4CC("zac3"));
+}
+
+bool ConverterConnection::BuildPacker() {
+  const HvStreamBasicDescription& ioFormat = mQueue.ioFormat;
+  const bool isCoded = ioFormat.formatID == kFormatID_CodedAC3;
+  if ((!isCoded && !TreatCAC3AsPCM()) || mQueue.mDataFormat.sampleRate != ioFormat.sampleRate) {
+    Throw(kQueueError_BadPassThroughFormat);
+  }
+  if (TreatCAC3AsPCM()) return false;
+  const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] {
+    mQueue.ChooseCodec(kComponentType_Codec);
+    mCodec = std::make_unique<AQAudioCodec>(kAC3PacketFrames, mQueue.mDataFormat, ioFormat, mQueue.mCodecClass);
+    return kNoError;
+  });
+  if (status != kNoError) return false;
+  mFormat = HvStreamBasicDescription(ioFormat.sampleRate, HvStreamBasicDescription::kInt16, 2, true);
+  return true;
+}
+
 void ConverterConnection::BuildDecoder() {
   mQueue.ChooseCodec(kComponentType_Decoder);
   AudioClassDescription& codecClass = mQueue.mCodecClass;
@@ -88,6 +115,7 @@ void ConverterConnection::BuildDecoder() {
     mQueue.LearnCodecOutputFormats();
   }
   mCodec = std::make_unique<AQAudioConverter>(converter);
+  if (PassesAC3Through()) ThrowIfError(mCodec->Set(kCodecRequest_DigitalPassThrough, UInt32{1}));
 
   const HvAudioChannelLayout& layout = mQueue.mContentLayout;
   if (dataFormat.channelsPerFrame >= 3 && mFormat.channelsPerFrame <= 2 && layout.NumberChannels() != 0) {

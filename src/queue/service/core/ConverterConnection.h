@@ -62,7 +62,9 @@ class ConverterConnection {
   void Build();
   void BuildEncoder();
   void BuildDecoder();
-  void BuildPassThroughDecoder();
+  bool PassesAC3Through() const;
+  /// Packs AC-3 for a digital output. False when the decoder is to do it.
+  bool BuildPacker();
   void ConfigureCodec();
   void LearnHardwareName();
   void AdaptToFormats();
@@ -72,7 +74,6 @@ class ConverterConnection {
   HvStreamBasicDescription mFormat;
   std::unique_ptr<AQConverterOrCodec> mCodec;
   bool mPlaysPCMAsItIs = false;
-  bool mDecodesPassThrough = false;
   std::string mHardwareName;
   bool mHasHardware = false;
   UInt32 mNodeBitDepth = 0;  // when the codec was made

@@ -1,10 +1,30 @@
 #include "queue/service/core/IONodeConnection.h"
 
+#include "Quillon/QLString.h"
+#include "queue/engine/AQAC3IONode.h"
+#include "queue/engine/AQIONodeManager.h"
+#include "queue/engine/AQMEDevice.h"
 #include "queue/service/core/AudioQueueObject.h"
 #include "utility/XLog.h"
 
+namespace {
+
+/// The mixing node of a device, which all its players and recorders share, or a node of the queue's own.
+std::shared_ptr<AQIONode> FindEngineNode(const IONodeRequest& request) {
+  if (request.offlineFormat) return std::make_shared<AQMEDevice>(*request.offlineFormat, *request.offlineLayout);
+  const AQIONodeSpecifier specifier(QLRef::Adopt(QLStringCreateWithUTF8(request.device.c_str())));
+  const UInt32 device = specifier.ResolveToAudioDeviceID();
+  if (request.passesThrough && device != 0) return std::make_shared<AQAC3IONode>(device);
+  AQIONodeManager& manager = AQIONodeManager::Instance();
+  AQIONode* node = manager.FindAQIONode(request.isInput, device);
+  if (!node) return nullptr;
+  return {node, [&manager](AQIONode* used) { manager.ReleaseAQIONode(used); }};
+}
+
+}  // namespace
+
 IONodeFinder::Function& IONodeFinder::Finder() {
-  static Function sFinder = [](const IONodeRequest&) -> std::shared_ptr<AQIONode> { return nullptr; };
+  static Function sFinder = FindEngineNode;
   return sFinder;
 }
 

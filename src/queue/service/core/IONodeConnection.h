@@ -10,22 +10,12 @@
 /// What a queue wants of the node through which it plays or records.
 struct IONodeRequest {
   bool isInput = false;
-  std::string device;  // one of the names below, or a device's UID
-  /// For AC-3 that goes out as it is: the sample rate of the data.
-  std::optional<Float64> passThroughRate;
+  std::string device;          // as for AQIONodeSpecifier
+  bool passesThrough = false;  // AC-3 that goes out as it is
   /// For rendering without a device.
   const HvStreamBasicDescription* offlineFormat = nullptr;
   const HvAudioChannelLayout* offlineLayout = nullptr;
 };
-
-inline constexpr const char* kDeviceName_DefaultOutput = "AQDefaultOutput";
-inline constexpr const char* kDeviceName_DefaultInput = "AQDefaultInput";
-inline constexpr const char* kDeviceName_SystemOutput = "AQSystemOutput";
-inline constexpr const char* kDeviceName_OfflineRender = "AQOfflineRender";
-
-/// Stages of a queue's way through its node.
-inline constexpr EProcessorID kProcessor_TimePitch = SONORIX_4CC("tmpt");
-inline constexpr EProcessorID kProcessor_Equalizer = SONORIX_4CC("p_eq");
 
 /// Finds the nodes of queues. They are given back when the pointer ends.
 class IONodeFinder {

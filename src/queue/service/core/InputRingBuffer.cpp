@@ -16,13 +16,8 @@ InputRingBuffer::InputRingBuffer(const HvStreamBasicDescription& format)
       mChannelsPerBuffer(format.ChannelsPerBuffer()),
       mSilence(kSilenceFrames * format.bytesPerFrame),
       mRest(format),
-      mReadPosition(kUnsetSampleTime) {
+      mReadPosition(kNoSampleTime) {
   Allocate(mBuffers, format.bytesPerFrame, kCapacityFrames);
-}
-
-bool InputRingBuffer::IsEmpty() const {
-  SInt64 start, end;
-  return GetTimeBounds(start, end) == kRingBuffer_OK && start == end;
 }
 
 void InputRingBuffer::StoreCycle(const AudioBufferList& list, UInt32 skipped, UInt32 frames, SInt64 sampleTime) {
@@ -32,24 +27,24 @@ void InputRingBuffer::StoreCycle(const AudioBufferList& list, UInt32 skipped, UI
                 static_cast<UInt8*>(buffer.data) + skipped * BytesPerFrame()};
   }
   const SInt64 start = sampleTime + skipped;
-  if (IsEmpty()) SetTimeBounds(start, start);
+  if (mReadPosition == kNoSampleTime) {
+    SetTimeBounds(start, start);
+    mReadPosition = start;
+  }
   Store(mRest.List(), frames - skipped, start);
 }
 
 SInt64 InputRingBuffer::FramesWaiting() const {
   SInt64 start, end;
-  if (GetTimeBounds(start, end) != kRingBuffer_OK) return 0;
   const SInt64 position = mReadPosition;
-  return end - (position == kUnsetSampleTime ? start : position);
+  return position != kNoSampleTime && GetTimeBounds(start, end) == kRingBuffer_OK ? end - position : 0;
 }
 
 UInt32 InputRingBuffer::FetchPtrs(UInt32 frames, AudioBufferList& outList, bool& outIsSilence) {
   outIsSilence = false;
   SInt64 start, end;
-  if (GetTimeBounds(start, end) != kRingBuffer_OK) return 0;
-  SInt64 position = mReadPosition;
-  if (position == kUnsetSampleTime) position = start;
-  if (position >= end) return 0;
+  const SInt64 position = mReadPosition;
+  if (position == kNoSampleTime || GetTimeBounds(start, end) != kRingBuffer_OK || position >= end) return 0;
 
   outIsSilence = position < start;
   const size_t index = FrameIndex(position);
@@ -66,5 +61,5 @@ UInt32 InputRingBuffer::FetchPtrs(UInt32 frames, AudioBufferList& outList, bool&
 
 void InputRingBuffer::Restart() {
   Clear();
-  mReadPosition = kUnsetSampleTime;
+  mReadPosition = kNoSampleTime;
 }

@@ -23,11 +23,9 @@ class InputRingBuffer final : public AudioRingBuffer {
   void Restart();
 
  private:
-  bool IsEmpty() const;
-
   const UInt32 mBuffers;
   const UInt32 mChannelsPerBuffer;
   std::vector<UInt8> mSilence;
-  BufferListStorage mRest;  // of a cycle
-  std::atomic<SInt64> mReadPosition;
+  BufferListStorage mRest;            // of a cycle
+  std::atomic<SInt64> mReadPosition;  // none before the first frame
 };

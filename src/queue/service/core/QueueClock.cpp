@@ -13,13 +13,13 @@ constexpr size_t kMostTimelines = 4096;
 
 void QueueClock::BeginCycle(SInt64 nodeSampleTime, UInt32 frames) {
   const SInt64 expected = mNextCycle.load(std::memory_order_relaxed);
-  if (expected != kUnsetSampleTime && expected != nodeSampleTime) ++mGaps;
+  if (expected != kNoSampleTime && expected != nodeSampleTime) ++mGaps;
   mLastCycle = nodeSampleTime;
   mNextCycle = nodeSampleTime + frames;
 }
 
 void QueueClock::Restart() {
-  mAnchor = kUnsetSampleTime;
+  mAnchor = kNoSampleTime;
   ForgetCycles();
 }
 

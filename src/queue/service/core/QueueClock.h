@@ -17,11 +17,11 @@ class QueueClock {
 
   /// No cycle is known any more.
   void Restart();
-  void ForgetCycles() { mLastCycle = mNextCycle = kUnsetSampleTime; }
+  void ForgetCycles() { mLastCycle = mNextCycle = kNoSampleTime; }
 
-  // Each is kUnsetSampleTime before it is known.
+  // Each is kNoSampleTime before it is known.
   SInt64 Anchor() const { return mAnchor; }
-  bool HasAnchor() const { return mAnchor != kUnsetSampleTime; }
+  bool HasAnchor() const { return mAnchor != kNoSampleTime; }
   SInt64 LastCycle() const { return mLastCycle; }
   SInt64 NextCycle() const { return mNextCycle; }
 
@@ -38,9 +38,9 @@ class QueueClock {
   };
   Timeline& Find(UInt32 timeline);
 
-  std::atomic<SInt64> mAnchor{kUnsetSampleTime};
-  std::atomic<SInt64> mLastCycle{kUnsetSampleTime};  // where the last cycle began
-  std::atomic<SInt64> mNextCycle{kUnsetSampleTime};  // and where it ended
+  std::atomic<SInt64> mAnchor{kNoSampleTime};
+  std::atomic<SInt64> mLastCycle{kNoSampleTime};  // where the last cycle began
+  std::atomic<SInt64> mNextCycle{kNoSampleTime};  // and where it ended
   std::atomic<UInt32> mGaps{0};
   std::vector<Timeline> mTimelines;
 };

@@ -78,7 +78,7 @@ QueueDecoder::Result QueueDecoder::ConvertWithCodec(ConverterConnection& connect
 bool QueueDecoder::Decode(ConverterConnection& connection, AQCommand& command, AudioRingAllocator::Range room,
                           ScheduledSlice& slice) {
   const HvStreamBasicDescription& format = slice.allocator.Format();
-  const UInt32 packetFrames = std::max<UInt32>(format.framesPerPacket, 1);
+  const UInt32 packetFrames = std::max<UInt32>(mQueue.ioFormat.framesPerPacket, 1);
   for (UInt32 i = 0; i < format.NumberBuffers(); ++i) {
     slice.audio[i] = {format.ChannelsPerBuffer(), room.frames * format.bytesPerFrame,
                       connection.Slices().DecodedAudio()->Address(i, room.start)};

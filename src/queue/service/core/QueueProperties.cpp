@@ -6,11 +6,12 @@
 #include "Quillon/QLData.h"
 #include "Quillon/QLString.h"
 #include "platform/hardware/AudioHardware.h"
+#include "queue/engine/AQIONodeManager.h"
+#include "queue/engine/MixerChannel.h"
 #include "queue/service/core/SessionCallbacks.h"
 #include "queue/service/protocol/QueuePropertyValues.h"
 #include "utility/HvQLCollections.h"
 #include "utility/MediaServer.h"
-#include "utility/ipc/Marshaller.h"
 
 namespace {
 
@@ -194,22 +195,11 @@ QLRef QueueProperties::GetOfCodec(UInt32 propertyID) {
   if (codec.GetProperty(codecProperty, &size, value.data()) != kNoError) Throw(kQueueError_UnknownProperty);
   value.resize(std::min<size_t>(size, value.size()));
 
-  const Marshaller* marshaller = AQGetPropertyMarshaller(propertyID);
-  QLRef object;  // the value's, when it is a reference
-  if ((marshaller == &kStringMarshaller || marshaller == &kPropertyListMarshaller) &&
-      value.size() == sizeof(QLTypeRef)) {
-    QLTypeRef reference;
-    std::memcpy(&reference, value.data(), sizeof reference);
-    object = QLRef::Adopt(reference);
-  }
-  return AQSerializeProperty(propertyID, value);
+  return AQSerializeOwnedProperty(propertyID, value);
 }
 
 void QueueProperties::SetOfCodec(UInt32 propertyID, ByteSpan data) {
-  const Marshaller* marshaller = AQGetPropertyMarshaller(propertyID);
-  if (!marshaller) Throw(kQueueError_UnknownProperty);
-  MarshalledValue value;
-  if (marshaller->Deserialize(data, value) != kMarshal_OK) Throw(kQueueError_BadPropertyValue);
+  const MarshalledValue value = AQDeserializeProperty(propertyID, data);
   const AudioQueueObject::ConverterHold hold(mQueue);
   if (mQueue.PassesThrough() && !mQueue.Connect().GetConverter().Codec()) return;
   ThrowIfError(Codec().SetProperty(propertyID, static_cast<UInt32>(value.Bytes().size()), value.Bytes().data()));
@@ -259,9 +249,10 @@ AudioValueRange QueueProperties::GetTimeCompressionRange() {
 }
 
 QLRef QueueProperties::GetCurrentDevice() {
-  const std::string& device = mQueue.IsOffline() ? kDeviceName_OfflineRender : mQueue.mDevice;
+  using Specifier = AQIONodeSpecifier;
+  const std::string device = mQueue.IsOffline() ? Specifier::kOffline : mQueue.mDevice;
   for (const char* name :
-       {kDeviceName_DefaultOutput, kDeviceName_DefaultInput, kDeviceName_SystemOutput, kDeviceName_OfflineRender}) {
+       {Specifier::kDefaultOutput, Specifier::kDefaultInput, Specifier::kSystemOutput, Specifier::kOffline}) {
     if (device == name) return QLRef::Adopt(QLStringCreateWithUTF8(name));
   }
   return QLRef::Adopt(Node().CopyAudioDeviceUID());

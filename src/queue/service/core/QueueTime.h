@@ -1,9 +1,8 @@
 #pragma once
 
-#include "queue/engine/XAudioTimeStamp.h"
+#include <algorithm>
 
-/// Stands for a sample time that is not known. The I/O nodes use the same.
-inline constexpr SInt64 kUnsetSampleTime = -2147483648LL;
+#include "queue/engine/ClientTime.h"
 
 /// The times that a message or a record can carry valid.
 inline constexpr UInt32 kQueueTimeFlags =
@@ -16,6 +15,14 @@ constexpr XAudioTimeStamp AtSampleTime(SInt64 sampleTime) {
   XAudioTimeStamp time;
   time.sampleTime = sampleTime;
   time.flags = kAudioTimeStamp_SampleTimeValid;
+  return time;
+}
+
+/// A client's time, held far from the ends of the range: sums with it cannot pass them.
+constexpr XAudioTimeStamp Sane(XAudioTimeStamp time) {
+  constexpr SInt64 kFar = SInt64{1} << 60;
+  time.sampleTime = std::clamp(time.sampleTime, -kFar, kFar);
+  time.flags &= kQueueTimeFlags;
   return time;
 }
 

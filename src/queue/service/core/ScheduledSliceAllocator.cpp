@@ -1,7 +1,7 @@
 #include "queue/service/core/ScheduledSliceAllocator.h"
 
 ScheduledSliceAllocator::ScheduledSliceAllocator(const HvStreamBasicDescription& format, UInt32 decodedFrames,
-                                                 std::shared_ptr<MemoryAllowance> allowance)
+                                                 std::shared_ptr<ClientAllowance> allowance)
     : mFormat(format), mAllowance(std::move(allowance)) {
   if (decodedFrames != 0) SetDecodeBufferSizeFrames(decodedFrames);
 }
@@ -30,7 +30,7 @@ void ScheduledSliceAllocator::SetDecodeBufferSizeFrames(UInt32 frames) {
   const UInt64 bytes = UInt64{mFormat.NumberBuffers()} * frames * mFormat.bytesPerFrame;
   mDecodedAudio.reset();
   mShare = {};
-  mShare = MemoryAllowance::Share(mAllowance, bytes);
+  mShare = ClientAllowance::Share(mAllowance, bytes);
   mDecodedAudio.emplace(mFormat, frames);
 }
 

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "Sonorix/AudioConverter.h"
-#include "queue/service/core/MemoryAllowance.h"
+#include "queue/service/core/ClientAllowance.h"
 #include "queue/service/core/ScheduledSlice.h"
 
 /// The slices of one format, with the memory for what is decoded ahead. Only the converter thread, or who keeps it out,
@@ -13,7 +13,7 @@ class ScheduledSliceAllocator {
  public:
   /// Without decoded frames the slices show memory of somebody else's.
   ScheduledSliceAllocator(const HvStreamBasicDescription& format, UInt32 decodedFrames,
-                          std::shared_ptr<MemoryAllowance> allowance);
+                          std::shared_ptr<ClientAllowance> allowance);
   ~ScheduledSliceAllocator() { SetConverter(nullptr); }
   ScheduledSliceAllocator(const ScheduledSliceAllocator&) = delete;
   ScheduledSliceAllocator& operator=(const ScheduledSliceAllocator&) = delete;
@@ -39,8 +39,8 @@ class ScheduledSliceAllocator {
   void SetConverter(AudioConverterRef converter);
 
   const HvStreamBasicDescription mFormat;
-  const std::shared_ptr<MemoryAllowance> mAllowance;
-  MemoryAllowance::Share mShare;
+  const std::shared_ptr<ClientAllowance> mAllowance;
+  ClientAllowance::Share mShare;
   std::optional<AudioRingAllocator> mDecodedAudio;
   std::deque<ScheduledSlice> mSlices;
   std::vector<ScheduledSlice*> mFree;

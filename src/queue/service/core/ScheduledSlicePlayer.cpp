@@ -240,7 +240,7 @@ void ScheduledSlicePlayer::Disable() {
   mResolvedStart.reset();
   mSilenceUntil.reset();
   mEndOfLastSlice.reset();
-  mEndOfLastRender = kUnsetSampleTime;
+  mEndOfLastRender = kNoSampleTime;
   mLastWrittenPosition = 0;
 }
 
@@ -254,7 +254,7 @@ void ScheduledSlicePlayer::ClearSchedule() {
 
 SInt64 ScheduledSlicePlayer::CurrentEndOfTimeline() {
   TakeIncoming();
-  if (!mHead) return mEndOfLastRender == kUnsetSampleTime ? 0 : mEndOfLastRender.load();
+  if (!mHead) return mEndOfLastRender == kNoSampleTime ? 0 : mEndOfLastRender.load();
   SInt64 end = mEndOfLastSlice.value_or(0);
   for (const ScheduledSlice* slice = mHead; slice; slice = slice->next) {
     if (HasSampleTime(slice->time)) end = slice->time.sampleTime;

@@ -91,7 +91,7 @@ class ScheduledSlicePlayer {
   std::atomic<SInt32> mScheduledSlices{0};
   std::atomic<SInt64> mScheduledFrames{0};
   std::atomic<SInt64> mHeadFramesPlayed{0};
-  std::atomic<SInt64> mEndOfLastRender{kUnsetSampleTime};
+  std::atomic<SInt64> mEndOfLastRender{kNoSampleTime};
   std::atomic<SInt64> mLastWrittenPosition{0};
   std::atomic<bool> mStreamEnds{false};
 };

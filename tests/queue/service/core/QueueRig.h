@@ -143,7 +143,7 @@ class SteppedNode final : public AQIONode {
   void Pull(AQIONodeClient& client) {
     Samples cycle(kCycleFrames * mFormat.channelsPerFrame);
     AudioBufferList list{1, {{mFormat.channelsPerFrame, static_cast<UInt32>(cycle.size() * 2), cycle.data()}}};
-    SInt64 position = kUnsetSampleTime;
+    SInt64 position = kNoSampleTime;
     lastResult = client.DequeueOutput(client.nodeTime, kCycleFrames, list, true, position);
     const auto* samples = static_cast<const SInt16*>(list.buffers[0].data);
     if (lastResult & kDequeue_NoData) {
@@ -180,7 +180,7 @@ class TestKeeper final : public AudioQueueKeeper {
 
   SInt32 ClientProcess() const override { return getpid(); }
   uid_t ClientUser() const override { return getuid(); }
-  std::shared_ptr<MemoryAllowance> ClientMemory() const override { return mMemory; }
+  std::shared_ptr<ClientAllowance> ClientMemory() const override { return mMemory; }
 
   void OutputBufferDone(UInt32 id) override {
     Note([&] { mPlayed.push_back(id); });
@@ -232,7 +232,7 @@ class TestKeeper final : public AudioQueueKeeper {
     return notes;
   }
 
-  const std::shared_ptr<MemoryAllowance> mMemory = std::make_shared<MemoryAllowance>(1 << 30);
+  const std::shared_ptr<ClientAllowance> mMemory = std::make_shared<ClientAllowance>(1 << 30);
   std::mutex mNotes;
   std::vector<UInt32> mPlayed;
   std::vector<Recorded> mRecorded;

@@ -1,3 +1,5 @@
+#include "file/mp4/MP4AudioFileWriter.h"
+
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -5,7 +7,7 @@
 #include "Sonorix/AudioFormat.h"
 #include "bitstreams/AC3Header.h"
 #include "bitstreams/AMRFrames.h"
-#include "file/mp4/MP4AudioFile.h"
+#include "file/FileUndo.h"
 #include "file/mp4/MP4AudioFormat.h"
 #include "file/mp4/MP4SampleEntry.h"
 #include "file/mp4/boxes/MP4BoxWriter.h"
@@ -34,20 +36,34 @@ UInt32 SecondsSince1904() {
 
 }  // namespace
 
-bool MP4AudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) {
-  // QCELP is only read: nothing describes how to store it.
-  const bool isExistingFile = mDataSource && !CanWrite();
-  if (format.formatID == FourCC("Qclp") && !isExistingFile) return false;
-  return IsFormatForMP4FileType(mFileType, format.formatID);
+const AudioFileProperty* MP4AudioFileWriter::FindProperty(UInt32 id) {
+  using Self = MP4AudioFileWriter;
+  static constexpr AudioFileProperty kProperties[] = {
+      {kFileProperty_PacketTableInfo, sizeof(AudioFilePacketTableInfo), FileCall<&Self::GetPacketTableInfo>,
+       FileCall<&Self::SetPacketTableInfo>},
+      {kFileProperty_AlbumArtwork, sizeof(QLDataRef), FileCall<&Self::GetAlbumArtwork>,
+       FileCall<&Self::SetAlbumArtwork>},
+      {kFileProperty_AudioTrackCount, sizeof(UInt32), FileCall<&Self::GetAudioTrackCount>},
+      {kFileProperty_UseAudioTrack, sizeof(UInt32), FileCall<&Self::GetAudioTrackIndex>,
+       FileCall<&Self::RefuseAudioTrack>},
+      {kFileProperty_ReserveDuration, sizeof(Float64), nullptr, FileCall<&Self::SetReserveDuration>},
+  };
+  const AudioFileProperty* property = FindFileProperty(kProperties, id);
+  return property ? property : MP4AudioFile::FindProperty(id);
 }
 
-void MP4AudioFile::InitializeDataSource(const AudioStreamBasicDescription& format, UInt32) {
+bool MP4AudioFileWriter::IsDataFormatSupported(const AudioStreamBasicDescription& format) {
+  // QCELP is only read: nothing describes how to store it.
+  return format.formatID != FourCC("Qclp") && IsFormatForMP4FileType(mFileType, format.formatID);
+}
+
+void MP4AudioFileWriter::InitializeDataSource(const AudioStreamBasicDescription& format, UInt32) {
   mMovieBox.emplace(format.bytesPerPacket);
   mIsOptimized = false;
   mDataSource->WriteBytes(0, MakeMP4FileTypeBox(mFileType));
 }
 
-void MP4AudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
+void MP4AudioFileWriter::UpdateDataFormat(const AudioStreamBasicDescription& format) {
   if (GetNumPackets() > 0 && format.bytesPerPacket != mDataFormat.bytesPerPacket) {
     Throw(kFileError_UnsupportedOperation);
   }
@@ -55,7 +71,7 @@ void MP4AudioFile::UpdateDataFormat(const AudioStreamBasicDescription& format) {
   if (GetNumPackets() == 0) mMovieBox.emplace(format.bytesPerPacket);
 }
 
-void MP4AudioFile::SetMagicCookieData(UInt32 size, const void* data) {
+void MP4AudioFileWriter::SetMagicCookieData(UInt32 size, const void* data) {
   std::vector<UInt8> cookie(static_cast<const UInt8*>(data), static_cast<const UInt8*>(data) + size);
   if (!IsMP4MagicCookie(mDataFormat.formatID, cookie)) Throw(kFileError_InvalidChunk);
   AudioStreamBasicDescription format = mDataFormat;
@@ -73,43 +89,70 @@ void MP4AudioFile::SetMagicCookieData(UInt32 size, const void* data) {
   mMagicCookie = std::move(cookie);
 }
 
-void MP4AudioFile::SetPacketTableInfo(const AudioFilePacketTableInfo& info) {
+void MP4AudioFileWriter::SetPacketTableInfo(const AudioFilePacketTableInfo& info) {
   mPacketTableInfo.reset();
   if (info.validFrames != -1) mPacketTableInfo = info;
   mMetaData.gaplessInfo = mPacketTableInfo;
 }
 
-void MP4AudioFile::SetInfoDictionary(const HvQLDictionary& dictionary) {
+AudioFilePacketTableInfo MP4AudioFileWriter::GetPacketTableInfo() {
+  return mPacketTableInfo.value_or(AudioFilePacketTableInfo{GetNumPackets() * mDataFormat.framesPerPacket, 0, 0});
+}
+
+Float64 MP4AudioFileWriter::GetSeconds() {
+  const Float64 sampleRate = mDataFormat.sampleRate;
+  return sampleRate > 0 ? static_cast<Float64>(mMovieBox->GetTotalFrames()) / sampleRate : 0;
+}
+
+AudioFileValueInfo MP4AudioFileWriter::GetChannelLayoutSize() {
+  if (mMagicCookie.empty()) Throw(kFileError_Unspecified);
+  return {MP4SampleEntryType(mDataFormat.formatID) != FourCC("mp4a") ? UInt32{sizeof(AudioChannelLayout)} : 0, false};
+}
+
+void MP4AudioFileWriter::GetInfoDictionary(HvQLDictionary& dictionary) {
+  if (!mMetaData.infoDictionary) return AudioFileObject::GetInfoDictionary(dictionary);
+  const auto add = [](const void* key, const void* value, void* copy) {
+    static_cast<HvQLDictionary*>(copy)->AddQLType(HvQLKey(static_cast<QLStringRef>(key)), value);
+  };
+  QLDictionaryApply(mMetaData.infoDictionary, add, &dictionary);
+}
+
+void MP4AudioFileWriter::SetInfoDictionary(const HvQLDictionary& dictionary) {
   mMetaData.infoDictionary = QLRef::Retain(dictionary.Get());
 }
 
-void MP4AudioFile::SetSoundCheckDictionary(const HvQLDictionary& dictionary) {
+void MP4AudioFileWriter::SetSoundCheckDictionary(const HvQLDictionary& dictionary) {
   mMetaData.SetSoundCheck(dictionary, mDataFormat.channelsPerFrame);
 }
 
-void MP4AudioFile::SetAlbumArtwork(QLDataRef artwork) {
+QLRef MP4AudioFileWriter::GetAlbumArtwork() {
+  if (!mMetaData.albumArtwork) Throw(kFileError_InvalidChunk);
+  return mMetaData.albumArtwork;
+}
+
+void MP4AudioFileWriter::SetAlbumArtwork(QLDataRef artwork) {
   if (mFileType != kFileType_M4A) Throw(kFileError_UnsupportedProperty);
   mMetaData.albumArtwork = QLRef::Retain(artwork);
 }
 
-void MP4AudioFile::SetSourceBitDepth(SInt32 depth) {
-  if (!CanWrite() || mFileType != kFileType_M4A || !IsFormatAAC(mDataFormat.formatID)) {
+void MP4AudioFileWriter::SetSourceBitDepth(SInt32 depth) {
+  if (mFileType != kFileType_M4A || !IsFormatAAC(mDataFormat.formatID)) {
     Throw(kFileError_UnsupportedProperty);
   }
   mSourceBitDepth = depth;
 }
 
-void MP4AudioFile::SetReserveDuration(Float64 seconds) {
+void MP4AudioFileWriter::SetReserveDuration(Float64 seconds) {
   if (GetNumPackets() > 0) Throw(kFileError_UnsupportedOperation);
   if (!std::isfinite(seconds) || seconds < 0) Throw(kParameterError);
   mReserveDuration = seconds;
 }
 
-void MP4AudioFile::CheckFilePosition(SInt64 position) {
+void MP4AudioFileWriter::CheckFilePosition(SInt64 position) {
   if (position > GetNumBytes()) Throw(kFileError_InvalidPacket);
 }
 
-SInt64 MP4AudioFile::CalculateDataOffset(Float64 seconds) const {
+SInt64 MP4AudioFileWriter::CalculateDataOffset(Float64 seconds) const {
   constexpr SInt64 kFixedPart = 1000;
   constexpr Float64 kLargestTable = 1 << 28;  // weeks of audio
   if (mDataFormat.framesPerPacket == 0) return kPageSize;
@@ -120,10 +163,12 @@ SInt64 MP4AudioFile::CalculateDataOffset(Float64 seconds) const {
   return RoundUpToPage(4 * (count + chunks) + tags + kFixedPart);
 }
 
-void MP4AudioFile::BeginAudioData(ByteSpan firstPacket) {
+void MP4AudioFileWriter::BeginAudioData(ByteSpan firstPacket) {
   const SInt64 offset = mDataFormat.formatID == kFormatID_AMR ? kAMRDataOffset : CalculateDataOffset(mReserveDuration);
   // Written, not skipped: then the movie box finds its place also on a full disk.
-  ReserveFileSize(offset);
+  FileUndo undo(*mDataSource);
+  undo.Extend(offset);
+  undo.Commit();
   mDataOffset = offset;
   if (!mMagicCookie.empty() || mDataFormat.formatID != kFormatID_AC3) return;
 
@@ -136,8 +181,8 @@ void MP4AudioFile::BeginAudioData(ByteSpan firstPacket) {
   }
 }
 
-void MP4AudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
-                                SInt64 start, UInt32& ioPackets, const void* buffer) {
+void MP4AudioFileWriter::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
+                                      SInt64 start, UInt32& ioPackets, const void* buffer) {
   const UInt32 packetSize = mDataFormat.bytesPerPacket;
   UInt32 count = ioPackets;
   if (count == 0) return;
@@ -192,12 +237,12 @@ void MP4AudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPa
   mMaximumPacketSize = std::max(mMaximumPacketSize, Packets().LargestPacket());
 }
 
-void MP4AudioFile::Close() {
-  if (IsNew()) WriteMovieBox();
+void MP4AudioFileWriter::Close() {
+  WriteMovieBox();
   AudioFileObject::Close();
 }
 
-std::vector<UInt8> MP4AudioFile::SerializeMovieBox() const {
+std::vector<UInt8> MP4AudioFileWriter::SerializeMovieBox() const {
   const UInt64 packetCount = Packets().PacketCount();
   const UInt64 frames = mMovieBox->GetTotalFrames();
   UInt64 framesPerPacket = mDataFormat.framesPerPacket;
@@ -223,7 +268,7 @@ std::vector<UInt8> MP4AudioFile::SerializeMovieBox() const {
 
 /// The file is a type box, room for the movie box, and the audio data in a box of its own. A movie box that is too
 /// large for its room goes behind the audio data, unless that shall be last.
-void MP4AudioFile::WriteMovieBox() {
+void MP4AudioFileWriter::WriteMovieBox() {
   if (!IsMP4MagicCookie(mDataFormat.formatID, mMagicCookie)) Throw(kFileError_Unspecified);
   const auto roomStart = static_cast<SInt64>(MakeMP4FileTypeBox(mFileType).size());
   std::vector<UInt8> box = SerializeMovieBox();
@@ -247,13 +292,10 @@ void MP4AudioFile::WriteMovieBox() {
     front.Bytes(box);
   } else {
     // First, as only this can fail on a full disk.
-    const SInt64 end = mDataOffset + GetNumBytes();
-    try {
-      mDataSource->WriteBytes(end, box);
-    } catch (...) {
-      SetFileSize(end);
-      throw;
-    }
+    FileUndo undo(*mDataSource);
+    undo.KeepSize();
+    mDataSource->WriteBytes(mDataOffset + GetNumBytes(), box);
+    undo.Commit();
   }
   if (const auto left = static_cast<UInt32>(room() - static_cast<SInt64>(front.Size())); left > 0) {
     front.Be32(left);
@@ -270,15 +312,17 @@ void MP4AudioFile::WriteMovieBox() {
 }
 
 /// Moves the audio data behind a movie box of that size.
-void MP4AudioFile::MakeRoomForMovieBox(size_t boxSize) {
+void MP4AudioFileWriter::MakeRoomForMovieBox(size_t boxSize) {
   constexpr SInt64 kOtherBoxes = 256;
   const SInt64 bytes = GetNumBytes();
   auto size = static_cast<SInt64>(boxSize);
   // Where the offsets come to need 64 bits they make the box larger, but never twice as large.
   if (!mMovieBox->Needs64Bits() && mDataOffset + bytes + 2 * size > UINT32_MAX - kPageSize) size *= 2;
   const SInt64 newOffset = RoundUpToPage(size + kOtherBoxes);
-  ReserveFileSize(newOffset + bytes);
-  MoveData(mDataOffset, newOffset, bytes);
+  FileUndo undo(*mDataSource);
+  undo.Extend(newOffset + bytes);
+  undo.Move(mDataOffset, newOffset, bytes);
+  undo.Commit();
   mMovieBox->MovePackets(newOffset - mDataOffset);
   mDataOffset = newOffset;
 }

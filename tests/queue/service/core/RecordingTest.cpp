@@ -1,0 +1,149 @@
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "QueueRig.h"
+
+namespace {
+
+constexpr UInt32 kCycle = SteppedNode::kCycleFrames;
+
+/// A recording queue with empty buffers in turn.
+class RecordingRig : public QueueRig {
+ public:
+  explicit RecordingRig(const HvStreamBasicDescription& format) : QueueRig(format, true) {}
+
+  UInt32 AddBuffer(UInt32 capacity, UInt32 descriptions = 0) {
+    return Call([&](AudioQueueObject& object) {
+      AQBuffer& buffer = object.AllocateBuffer(capacity, descriptions);
+      object.EnqueueBuffer(buffer, {});
+      return buffer.id;
+    });
+  }
+  /// Everything recorded so far, in the order in which it came.
+  std::vector<UInt8> Bytes() {
+    std::vector<UInt8> bytes;
+    for (const auto& recorded : keeper->RecordedBuffers()) {
+      const UInt8* data = Call([&](AudioQueueObject& object) { return object.FindBufferByID(recorded.buffer).data; });
+      bytes.insert(bytes.end(), data, data + recorded.byteSize);
+    }
+    return bytes;
+  }
+};
+
+Samples Counted(size_t first, size_t count) {
+  Samples samples(count);
+  for (size_t i = 0; i < count; ++i) samples[i] = static_cast<SInt16>(first + i);
+  return samples;
+}
+
+Samples AsSamples(const std::vector<UInt8>& bytes) {
+  Samples samples(bytes.size() / 2);
+  std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
+  return samples;
+}
+
+TEST(QueueRecordingTest, RecordsEveryFrameToTheStop) {
+  RecordingRig rig(Int16());
+  for (int i = 0; i < 20; ++i) rig.AddBuffer(4 * 2000);
+  rig.Start();
+  for (int i = 0; i < 49; ++i) {
+    rig.node->Step();
+    std::this_thread::sleep_for(std::chrono::microseconds(200));
+  }
+  rig.Call([](AudioQueueObject& queue) { queue.Stop(true); });
+  const Samples samples = AsSamples(rig.Bytes());
+  // The first cycle began before the start.
+  EXPECT_GE(samples.size(), 2u * 49 * kCycle);
+  EXPECT_EQ(samples, Counted(2 * 50 * kCycle - samples.size(), samples.size()));
+
+  SInt64 time = 0;
+  for (const auto& recorded : rig.keeper->RecordedBuffers()) {
+    if (recorded.byteSize == 0) continue;
+    EXPECT_EQ(recorded.start.sampleTime, time);
+    EXPECT_TRUE(HasHostTime(recorded.start));
+    EXPECT_EQ(recorded.packets, recorded.byteSize / 4);
+    time += recorded.packets;
+  }
+  EXPECT_EQ(rig.keeper->RecordedBuffers().size(), 20u);
+}
+
+TEST(QueueRecordingTest, BeginsWithinACycle) {
+  RecordingRig rig(Int16());
+  rig.AddBuffer(4 * 1000);
+  XAudioTimeStamp start;
+  start.hostTime = rig.node->HostTimeOf(rig.node->deviceTime + 3 * kCycle + 300);
+  start.flags = kAudioTimeStamp_HostTimeValid;
+  rig.Start(start);
+  for (int i = 0; i < 5; ++i) rig.node->Step();
+  EXPECT_TRUE(Eventually([&] {
+    rig.node->Step();
+    return !rig.keeper->RecordedBuffers().empty();
+  }));
+  const Samples samples = AsSamples(rig.Bytes());
+  EXPECT_NEAR(samples[0], 2 * (3 * kCycle + 300), 2);
+  EXPECT_EQ(samples, Counted(samples[0], samples.size()));
+}
+
+TEST(QueueRecordingTest, EncodesInTheFormatThatItCompletes) {
+  // Clients may leave out what follows from the rest.
+  for (const HvStreamBasicDescription& format :
+       {HvStreamBasicDescription(44100, kFormatID_MuLaw, 0, 0, 0, 2, 0, 0),
+        HvStreamBasicDescription(44100, kFormatID_LinearPCM, 0, 0, 0, 2, 16,
+                                 kStreamFormat_SignedInteger | kStreamFormat_Packed | kStreamFormat_BigEndian)}) {
+    RecordingRig rig(format);
+    const HvStreamBasicDescription completed = rig.queue->DataFormat();
+    EXPECT_EQ(completed.framesPerPacket, 1u);
+    EXPECT_EQ(completed.bytesPerPacket, format.IsPCM() ? 4u : 2u);
+
+    rig.AddBuffer(completed.bytesPerPacket * 1000);
+    rig.Start();
+    EXPECT_TRUE(Eventually([&] {
+      rig.node->Step();
+      return !rig.keeper->RecordedBuffers().empty();
+    }));
+    const std::vector<UInt8> bytes = rig.Bytes();
+    const Samples source = Counted(0, 2 * 2000);
+    const HvStreamBasicDescription from = Int16();
+    AudioConverterRef converter = nullptr;
+    ASSERT_EQ(AudioConverterNew(&from, &completed, &converter), kNoError);
+    std::vector<UInt8> expected(source.size() * completed.bytesPerPacket / 2);
+    UInt32 size = expected.size();
+    ASSERT_EQ(AudioConverterConvertBuffer(converter, source.size() * 2, source.data(), &size, expected.data()), 0);
+    AudioConverterDispose(converter);
+    EXPECT_NE(std::search(expected.begin(), expected.end(), bytes.begin(), bytes.end()), expected.end());
+  }
+}
+
+TEST(QueueRecordingTest, TellsWhenTheApplicationIsTooSlow) {
+  RecordingRig rig(Int16());
+  rig.Start();
+  for (int i = 0; i < 100; ++i) rig.node->Step();
+  rig.AddBuffer(4 * 8000);
+  EXPECT_TRUE(Eventually([&] {
+    rig.node->Step();
+    return !rig.keeper->RecordedBuffers().empty();
+  }));
+  EXPECT_THAT(rig.keeper->Changes(), testing::Contains(UInt32{kQueueProperty_ConverterError}));
+}
+
+TEST(QueueRecordingTest, RefusesWhatOnlyPlayersCan) {
+  RecordingRig rig(Int16());
+  const std::function<void(AudioQueueObject&)> calls[] = {
+      [](AudioQueueObject& queue) { queue.Prime(0); },
+      [](AudioQueueObject& queue) { queue.EnqueueSilence(0, 0); },
+      [](AudioQueueObject& queue) { queue.SetOfflineRender(std::nullopt, nullptr); },
+  };
+  for (const auto& call : calls) {
+    rig.Call([&](AudioQueueObject& queue) {
+      EXPECT_EQ(CatchStatus(0, 0, [&] { return call(queue), kNoError; }), kQueueError_WrongDirection);
+    });
+  }
+  const UInt32 id = rig.AddBuffer(1000);
+  rig.Call([&](AudioQueueObject& queue) {
+    EXPECT_THROW(queue.EnqueueBuffer(queue.FindBufferByID(id), {}), OSStatus);
+    EXPECT_THROW(queue.AllocateBuffer(3, 0), OSStatus);  // less than a packet
+  });
+}
+
+}  // namespace

@@ -1,0 +1,94 @@
+#include <numeric>
+
+#include "QueueServerRig.h"
+#include "Sonorix/AQOfflineMixer.h"
+
+namespace {
+
+AudioTimeStamp At(Float64 sampleTime) {
+  AudioTimeStamp time{};
+  time.sampleTime = sampleTime;
+  time.flags = kAudioTimeStamp_SampleTimeValid;
+  return time;
+}
+
+TEST_F(QueueServerRig, RendersAQueueWithoutADevice) {
+  PlayerQueue queue;
+  const Samples samples = Noise(2 * 5000);
+  const AudioStreamBasicDescription format = Int16();
+  ASSERT_EQ(AudioQueueSetOfflineRenderFormat(queue.ref, &format, nullptr), 0);
+  std::vector<AudioQueueBufferRef> buffers;
+  for (size_t at = 0; at < samples.size(); at += 2000) buffers.push_back(queue.Enqueue(Part(samples, at, 2000)));
+  ASSERT_EQ(AudioQueueStart(queue.ref, nullptr), 0);
+
+  AudioQueueBufferRef output = nullptr;
+  ASSERT_EQ(AudioQueueAllocateBuffer(queue.ref, 4 * 2048, &output), 0);
+  Samples heard;
+  for (int i = 0; i < 3; ++i) {
+    const AudioTimeStamp time = At(i * 2048);
+    ASSERT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 2048), 0);
+    EXPECT_EQ(output->byteSize, 4u * 2048);
+    const auto* rendered = static_cast<const SInt16*>(output->data);
+    heard.insert(heard.end(), rendered, rendered + output->byteSize / 2);
+  }
+  EXPECT_EQ(Part(heard, 0, samples.size()), samples);
+  EXPECT_EQ(queue.Returned(), buffers);
+  const AudioTimeStamp time = At(0);
+  EXPECT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 2049), kParameterError);
+
+  // And on the device again.
+  ASSERT_EQ(AudioQueueSetOfflineRenderFormat(queue.ref, nullptr, nullptr), 0);
+  EXPECT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 100), kQueueError_WrongRenderMode);
+  queue.Enqueue(samples);
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+  device.Step(15);
+  EXPECT_EQ(Part(Sound(device.Output<SInt16>()), 0, samples.size()), samples);
+}
+
+TEST_F(QueueServerRig, MixesQueuesWithoutADevice) {
+  constexpr SInt64 kSecondStart = 10000;
+  PlayerQueue first, second;
+  const Samples one = Noise(2 * 20000, 1), other = Noise(2 * 15000, 2);
+  const AudioStreamBasicDescription format = Int16();
+  AQOfflineMixerRef mixer = nullptr;
+  ASSERT_EQ(AQOfflineMixerNew(&format, nullptr, 0, &mixer), 0);
+  for (PlayerQueue* queue : {&first, &second}) {
+    ASSERT_EQ(AQOfflineMixerConnectAudioQueue(mixer, queue->ref), 0);
+    EXPECT_EQ(AQOfflineMixerConnectAudioQueue(mixer, queue->ref), kParameterError);
+  }
+  first.Enqueue(one);
+  second.Enqueue(other);
+  const AudioTimeStamp now = At(0), later = At(kSecondStart);
+  ASSERT_EQ(AudioQueueStart(first.ref, &now), 0);
+  ASSERT_EQ(AudioQueueStart(second.ref, &later), 0);
+  for (PlayerQueue* queue : {&first, &second}) ASSERT_EQ(AudioQueueStop(queue->ref, false), 0);
+
+  Samples heard;
+  UInt8 isAtEnd = false;
+  for (int i = 0; i < 1000 && !isAtEnd; ++i) {
+    Samples part(2 * 1000);
+    AudioBufferList list{1, {{2, static_cast<UInt32>(part.size() * 2), part.data()}}};
+    UInt32 packets = 0;
+    ASSERT_EQ(AQOfflineMixerRender(mixer, 1000, &packets, &list, nullptr, &isAtEnd), 0);
+    heard.insert(heard.end(), part.begin(), part.begin() + 2 * packets);
+  }
+  EXPECT_TRUE(isAtEnd);
+  Samples expected(2 * (kSecondStart + 15000));
+  for (size_t i = 0; i < expected.size(); ++i) {
+    const size_t late = i - 2 * kSecondStart;
+    const int sum = (i < one.size() ? one[i] : 0) + (late < other.size() ? other[late] : 0);
+    expected[i] = static_cast<SInt16>(std::clamp(sum, -32768, 32767));
+  }
+  EXPECT_EQ(heard, expected);
+  EXPECT_EQ(first.Returned().size(), 1u);
+  EXPECT_EQ(second.Returned().size(), 1u);
+  EXPECT_EQ(AQOfflineMixerDispose(mixer), 0);
+
+  // The queues are free for their device.
+  first.Enqueue(one);
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(first.ref, nullptr); }), 0);
+  device.Step(2);
+  EXPECT_FALSE(Sound(device.Output<SInt16>()).empty());
+}
+
+}  // namespace

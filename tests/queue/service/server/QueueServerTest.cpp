@@ -1,0 +1,167 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "QueueServerRig.h"
+#include "Quillon/Quillon.h"
+
+using testing::Each;
+
+namespace {
+
+/// With other processes and many threads.
+class QueueServerThreads : public QueueServerRig {};
+
+TEST_F(QueueServerRig, PlaysAQueueBitForBit) {
+  PlayerQueue queue;
+  const Samples samples = Noise(2 * 20000);
+  std::vector<AudioQueueBufferRef> buffers;
+  for (size_t at = 0; at < samples.size(); at += 4000) buffers.push_back(queue.Enqueue(Part(samples, at, 4000)));
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+  for (int i = 0; i < 50; ++i) ASSERT_TRUE(device.Step());
+  EXPECT_EQ(Part(Sound(device.Output<SInt16>()), 0, samples.size()), samples);
+  EXPECT_TRUE(Eventually([&] { return queue.Returned() == buffers; }));
+}
+
+TEST_F(QueueServerRig, GoesOnAfterAPauseWithTheNextSample) {
+  PlayerQueue queue;
+  const Samples samples = Noise(2 * 20000);
+  queue.Enqueue(samples);
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+  device.Step(7);
+  EXPECT_EQ(AudioQueuePause(queue.ref), 0);
+  AudioTimeStamp paused{}, later{};
+  EXPECT_EQ(AudioQueueGetCurrentTime(queue.ref, 0, &paused, nullptr), 0);
+  Samples heard = Sound(device.Output<SInt16>());
+  device.Step(20);
+  EXPECT_EQ(AudioQueueGetCurrentTime(queue.ref, 0, &later, nullptr), 0);
+  EXPECT_EQ(paused.sampleTime, later.sampleTime);
+  EXPECT_EQ(paused.sampleTime, heard.size() / 2);
+
+  device.ForgetOutput();
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+  device.Step(40);
+  const Samples rest = Sound(device.Output<SInt16>());
+  heard.insert(heard.end(), rest.begin(), rest.end());
+  EXPECT_EQ(Part(heard, 0, samples.size()), samples);
+}
+
+TEST_F(QueueServerRig, FadesAnInterruptedProcessOutAndInAgain) {
+  PlayerQueue playing, paused;
+  // A buffer that plays for ever.
+  const Samples tone(2 * 4410, 8000);
+  for (PlayerQueue* queue : {&playing, &paused}) {
+    queue->then = [queue](AudioQueueBufferRef buffer) { AudioQueueEnqueueBuffer(queue->ref, buffer, 0, nullptr); };
+    for (int i = 0; i < 6; ++i) queue->Enqueue(tone);
+  }
+  device.SetClock(TestDevice::Clock::kHost);
+  ASSERT_EQ(AudioQueueStart(paused.ref, nullptr), 0);
+  ASSERT_EQ(AudioQueuePause(paused.ref), 0);
+  ASSERT_EQ(AudioQueueStart(playing.ref, nullptr), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+
+  device.ForgetOutput();
+  SonorixServerHandleInterruption(getpid(), kInterruption_Begin, nullptr);
+  const Samples fading = device.Output<SInt16>();
+  EXPECT_EQ(fading.front(), 8000);
+  EXPECT_NEAR(fading[fading.size() / 2], 4000, 1000);
+  device.ForgetOutput();
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_THAT(device.Output<SInt16>(), Each(0));
+
+  SonorixServerHandleInterruption(getpid(), kInterruption_End, nullptr);
+  device.ForgetOutput();
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  const Samples after = device.Output<SInt16>();
+  ASSERT_FALSE(after.empty());
+  EXPECT_THAT(after, Each(testing::AllOf(testing::Ge(7900), testing::Le(8000))));  // the other one is still paused
+  device.SetClock(TestDevice::Clock::kStepped);
+}
+
+TEST_F(QueueServerRig, MutesAProcess) {
+  PlayerQueue queue;
+  queue.Enqueue(Samples(2 * 20000, 5000));
+  SonorixServerHandleInterruption(getpid(), kInterruption_Mute, nullptr);
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+  device.Step(5);
+  EXPECT_THAT(device.Output<SInt16>(), Each(0));
+  SonorixServerHandleInterruption(getpid(), kInterruption_Unmute, nullptr);
+  device.Step(5);
+  EXPECT_EQ(device.Output<SInt16>().back(), 5000);
+}
+
+/// Plays three queues with few small buffers, each of which comes back once and in turn.
+PEER(ManyBuffers) {
+  constexpr int kBuffers = 10000;
+  struct Turns {
+    PlayerQueue queue;
+    std::vector<AudioQueueBufferRef> buffers;
+    std::atomic<int> returned = 0;
+    std::atomic<bool> inOrder = true;
+    int enqueued = 0;
+  } turns[3];
+  for (Turns& turn : turns) {
+    for (int i = 0; i < 8; ++i) turn.buffers.push_back(turn.queue.Enqueue(Noise(2 * 128)));
+    turn.enqueued = 8;
+    turn.queue.then = [&turn](AudioQueueBufferRef buffer) {
+      turn.inOrder = turn.inOrder && buffer == turn.buffers[turn.returned % turn.buffers.size()];
+      if (turn.enqueued < kBuffers && AudioQueueEnqueueBuffer(turn.queue.ref, buffer, 0, nullptr) == 0) ++turn.enqueued;
+      ++turn.returned;
+    };
+  }
+  for (Turns& turn : turns) {
+    if (AudioQueueStart(turn.queue.ref, nullptr) != 0) return 1;
+  }
+  for (Turns& turn : turns) {
+    for (int i = 0; i < 60000 && turn.returned < kBuffers; ++i) usleep(1000);
+    if (turn.returned != kBuffers || !turn.inOrder) return 2;
+  }
+  return 0;
+}
+
+TEST_F(QueueServerThreads, HandsEachBufferOfAnotherProcessBackOnce) {
+  Peer application("ManyBuffers");
+  EXPECT_EQ(device.StepUntilReturned([&] { return application.Wait(); }), 0);
+}
+
+PEER(EightPlayers) {
+  std::vector<std::unique_ptr<PlayerQueue>> queues;
+  for (int i = 0; i < 8; ++i) {
+    auto& queue = *queues.emplace_back(std::make_unique<PlayerQueue>());
+    queue.Enqueue(Samples(2 * 44100 * 20, 0));
+    if (AudioQueueStart(queue.ref, nullptr) != 0) return 1;
+  }
+  puts("plays");
+  fflush(stdout);
+  pause();
+  return 0;
+}
+
+size_t SharedBlocks() {
+  size_t count = 0;
+  const std::string prefix = "QuorvelAudioQueue." + std::to_string(getpid()) + ".";
+  for (const auto& entry : std::filesystem::directory_iterator("/dev/shm")) {
+    count += entry.path().filename().string().starts_with(prefix);
+  }
+  return count;
+}
+
+TEST_F(QueueServerThreads, OutlivesAClientThatIsKilled) {
+  PlayerQueue own;
+  const Samples samples = Noise(2 * 44100 * 2);
+  own.Enqueue(samples);
+  device.SetClock(TestDevice::Clock::kHost);
+  Peer client("EightPlayers");
+  ASSERT_EQ(client.Hear(), "plays");
+  EXPECT_EQ(SharedBlocks(), 9u);
+  ASSERT_EQ(AudioQueueStart(own.ref, nullptr), 0);
+  client.Kill();
+  const auto killed = std::chrono::steady_clock::now();
+  EXPECT_TRUE(Eventually([] { return SharedBlocks() == 1; }));
+  EXPECT_LT(std::chrono::steady_clock::now() - killed, std::chrono::seconds(1));
+  EXPECT_TRUE(Eventually([&] { return !own.Returned().empty(); }));
+  device.SetClock(TestDevice::Clock::kStepped);
+  EXPECT_EQ(Part(Sound(device.Output<SInt16>()), 0, samples.size()), samples);
+}
+
+}  // namespace

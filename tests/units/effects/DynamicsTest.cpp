@@ -1,0 +1,140 @@
+#include <cmath>
+
+#include "Filtering.h"
+
+namespace {
+
+Float32 Peak(const std::vector<Float32>& samples, size_t from = 0) {
+  Float32 peak = 0;
+  for (size_t i = from; i < samples.size(); ++i) peak = std::max(peak, std::abs(samples[i]));
+  return peak;
+}
+
+std::vector<Float32> Tone(Float64 cycles, UInt32 frames, Float64 peak) {
+  std::vector<Float32> tone(frames);
+  for (UInt32 i = 0; i < frames; ++i) tone[i] = peak * std::sin(2 * M_PI * cycles * i);
+  return tone;
+}
+
+TEST(PeakLimiter, HoldsEverythingAtFullScaleAndNotFarBelow) {
+  std::vector<Float32> clicks(20000), sweep(20000);
+  for (UInt32 i = 0; i < 20000; ++i) {
+    clicks[i] = i % 1237 == 0 ? 4 : 0.01f;
+    sweep[i] = 4 * std::sin(i * i * 1e-5);
+  }
+  const std::vector<Float32> signals[] = {Tone(0.01, 20000, 4), Noise(20000, 4), clicks, sweep};
+  for (const Float64 rate : {8000.0, 44100.0, 192000.0}) {
+    for (const Float32 attack : {0.0005f, 0.002f, 0.03f}) {
+      for (const auto& signal : signals) {
+        const Unit unit = OpenMonoEffect(kUnitSubtype_PeakLimiter, {{kLimiterParameter_AttackTime, attack}}, rate);
+        const Float32 peak = Peak(ProcessMono(unit, signal), 8000);
+        EXPECT_LE(peak, 1.0001f) << rate << " Hz, " << attack << " s, signal " << &signal - signals;
+        EXPECT_GE(peak, 0.5f) << rate << " Hz, " << attack << " s, signal " << &signal - signals;
+      }
+    }
+  }
+}
+
+TEST(PeakLimiter, OnlyDelaysQuietSound) {
+  const Unit unit = OpenMonoEffect(kUnitSubtype_PeakLimiter, {});
+  const std::vector<Float32> noise = Noise(2000, 0.9f);
+  const std::vector<Float32> output = ProcessMono(unit, noise);
+  for (size_t i = 88; i < output.size(); ++i) ASSERT_EQ(output[i], noise[i - 88]) << i;
+  EXPECT_EQ(unit.Parameter(kLimiterParameter_LimitingAmount), 0);
+}
+
+TEST(PeakLimiter, TurnsBothSidesTogetherAndMetersThem) {
+  const Unit unit = OpenBuiltInUnit(kComponentType_EffectUnit, kUnitSubtype_PeakLimiter);
+  EXPECT_EQ(unit.Parameter(kLimiterParameter_LimitingAmount), 0) << "not initialized";
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  const auto uneven = [](void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames,
+                         AudioBufferList* data) -> OSStatus {
+    std::fill_n(static_cast<Float32*>(data->buffers[0].data), frames, 2.0f);
+    std::fill_n(static_cast<Float32*>(data->buffers[1].data), frames, 0.5f);
+    return 0;
+  };
+  unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{uneven, nullptr}, kUnitScope_Input);
+  Samples samples(2, 1024);
+  const AudioTimeStamp time = SampleTime(0);
+  ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 1024, &samples.Prepare()), 0);
+  EXPECT_NEAR(samples[0][1023], 1, 1e-4);
+  EXPECT_NEAR(samples[1][1023], 0.25, 1e-4);
+  EXPECT_NEAR(unit.Parameter(kLimiterParameter_LimitingAmount), 6.02, 0.01);
+}
+
+TEST(DynamicsProcessor, BendsLoudSoundUnderTheHeadroomAndKeepsQuietSound) {
+  struct Case {
+    Float32 input, gain;  // dB
+  };
+  for (const auto& [input, gain] : {Case{-20, -15.5f}, Case{-45, 0}}) {
+    const Unit unit = OpenMonoEffect(kUnitSubtype_DynamicsProcessor, {{kDynamicsParameter_CompressionThreshold, -40},
+                                                                      {kDynamicsParameter_Headroom, 5}});
+    const Float64 peak = std::pow(10, input / 20);
+    const Float32 output = Peak(ProcessMono(unit, Tone(689.0625 / 44100, 44100, peak)), 40000);
+    EXPECT_NEAR(20 * std::log10(output / peak), gain, 0.2) << input;
+  }
+}
+
+TEST(DynamicsProcessor, HearsAgainAfterOneWildSample) {
+  const Unit unit = OpenMonoEffect(kUnitSubtype_DynamicsProcessor, {});
+  for (const Float32 wild : {1e9f, INFINITY, NAN}) {
+    std::vector<Float32> tone = Tone(0.015625, 44100, 0.5);
+    const Float32 expected = Peak(ProcessMono(unit, tone), 40000);
+    tone[100] = wild;
+    EXPECT_NEAR(Peak(ProcessMono(unit, tone), 40000), expected, 1e-3) << wild;
+  }
+}
+
+TEST(DynamicsProcessor, StatesKeepTheirThresholdsAndOldOnesAreRescaled) {
+  const Unit unit = OpenBuiltInUnit(kComponentType_EffectUnit, kUnitSubtype_DynamicsProcessor);
+  EXPECT_EQ(unit.Parameter(kDynamicsParameter_CompressionThreshold), -35) << "the first preset";
+  EXPECT_EQ(unit.Set(kUnitProperty_PresentPreset, AUPreset{6, nullptr}), kUnitError_InvalidPropertyValue);
+  const auto state = unit.Get<QLPropertyListRef>(kUnitProperty_ClassInfo);
+  ASSERT_EQ(unit.Set(kUnitProperty_ClassInfo, state), 0);
+  EXPECT_EQ(unit.Parameter(kDynamicsParameter_CompressionThreshold), -35);
+  const QLStringRef key = QLStringCreateWithUTF8("ThresholdOK");
+  QLDictionaryRemoveValue(static_cast<QLDictionaryRef>(state), key);
+  QLRelease(key);
+  ASSERT_EQ(unit.Set(kUnitProperty_ClassInfo, state), 0);
+  EXPECT_EQ(unit.Parameter(kDynamicsParameter_CompressionThreshold), -17.5);
+  QLRelease(state);
+}
+
+TEST(Distortion, EchoesAndOutlivesAnyParameter) {
+  const Unit unit = OpenMonoEffect(kUnitSubtype_Distortion, {});
+  ASSERT_EQ(unit.Set(kUnitProperty_PresentPreset, AUPreset{13, nullptr}), 0);
+  EXPECT_NEAR(unit.Get<Float64>(kUnitProperty_TailTime), 0.4733, 1e-6);
+  ProcessMono(unit, std::vector<Float32>(44100));  // the settings glide
+  std::vector<Float32> click(44100);
+  click[0] = 0.5f;
+  click = ProcessMono(unit, click);
+  const size_t echo = std::max_element(click.begin() + 1000, click.end()) - click.begin();
+  EXPECT_NEAR(echo, 0.4733 * 44100, 2);
+
+  for (UInt32 id = 0; id < 16; ++id) {
+    for (const Float32 wild : {INFINITY, -INFINITY, 1e30f, 0.0f, -1.0f}) {
+      const Float32 before = unit.Parameter(id);
+      AudioUnitSetParameter(unit, id, kUnitScope_Global, 0, wild, 0);
+      ProcessMono(unit, Noise(2000, 0.1f));
+      AudioUnitSetParameter(unit, id, kUnitScope_Global, 0, before, 0);
+      const std::vector<Float32> after = ProcessMono(unit, Noise(2000, 0.1f));
+      ASSERT_TRUE(std::isfinite(after.back())) << "parameter " << id << " = " << wild;
+    }
+  }
+}
+
+/// Slow carriers keep their strength.
+TEST(Distortion, SlowRingModulatorDoesNotGrow) {
+  const Unit unit = OpenMonoEffect(kUnitSubtype_Distortion, {});
+  ASSERT_EQ(unit.Set(kUnitProperty_PresentPreset, AUPreset{21, nullptr}), 0);
+  AudioUnitSetParameter(unit, kDistortionParameter_RingFrequency1, kUnitScope_Global, 0, 0.5f, 0);
+  AudioUnitSetParameter(unit, kDistortionParameter_RingFrequency2, kUnitScope_Global, 0, 0.5f, 0);
+  Float32 peak = 0;
+  for (int second = 0; second < 60; ++second) {
+    const Float32 now = Peak(ProcessMono(unit, Tone(0.01, 44100, 0.05)));
+    if (second == 4) peak = now;
+    ASSERT_LT(second < 5 ? 0 : now, 1.1f * peak + 1e-6f) << second;
+  }
+}
+
+}  // namespace
