@@ -13,10 +13,14 @@ extern "C" {
 #include <algorithm>
 #include <array>
 #include <ctime>
+#include <mutex>
 #include <thread>
 
+#include "Quillon/QLString.h"
 #include "Sonorix/AudioQueue.h"
+#include "Sonorix/AudioQueueServer.h"
 #include "platform/hardware/TestDevice.h"
+#include "platform/runtime/QLRef.h"
 #include "queue/engine/AQMEDevice.h"
 #include "queue/engine/HardwareValue.h"
 
@@ -128,6 +132,61 @@ void Engine(benchmark::State& state) {
 }
 BENCHMARK(Engine)->UseManualTime()->Unit(benchmark::kMillisecond);
 
+AudioQueueRef NewQueue(const char* device, AudioQueueOutputCallback callback, void* userData) {
+  const AudioStreamBasicDescription format = TestDevice::PCMFormat();
+  AudioQueueRef queue = nullptr;
+  AudioQueueNewOutput(&format, callback, userData, nullptr, nullptr, 0, &queue);
+  const QLRef name = QLRef::Adopt(QLStringCreateWithUTF8(device));
+  const QLStringRef uid = name;
+  AudioQueueSetProperty(queue, kQueueProperty_CurrentDevice, &uid, sizeof uid);
+  return queue;
+}
+
+std::atomic<Float64> sCallbackWork{0};  // seconds of the processor that the callbacks' thread has had
+
+/// The same sounds from audio queues: what they cost the server, with its decoding thread, but without the application.
+void Queues(benchmark::State& state) {
+  TestDevice device("Queues");
+  AudioQueueServerInit(nullptr, nullptr);
+  const auto playAgain = [](void*, AudioQueueRef queue, AudioQueueBufferRef buffer) {
+    AudioQueueEnqueueBuffer(queue, buffer, 0, nullptr);
+    sCallbackWork = Seconds(CLOCK_THREAD_CPUTIME_ID);
+  };
+  std::array<AudioQueueRef, kPlayers> queues;
+  for (UInt32 i = 0; i < kPlayers; ++i) {
+    queues[i] = NewQueue("Queues", playAgain, nullptr);
+    for (int count = 0; count < 3; ++count) {
+      AudioQueueBufferRef buffer = nullptr;
+      AudioQueueAllocateBuffer(queues[i], 16 * sizeof(Slice), &buffer);
+      for (int slice = 0; slice < 16; ++slice) {
+        std::copy(Sounds()[i].begin(), Sounds()[i].end(), static_cast<SInt16*>(buffer->data) + slice * 2 * kFrames);
+      }
+      buffer->byteSize = buffer->capacity;
+      AudioQueueEnqueueBuffer(queues[i], buffer, 0, nullptr);
+    }
+    const OSStatus status = device.StepUntilReturned([&] { return AudioQueueStart(queues[i], nullptr); });
+    if (status != 0) state.SkipWithError("no queue");
+  }
+  for (auto _ : state) {
+    const auto serverWork = [] {
+      return Seconds(CLOCK_PROCESS_CPUTIME_ID) - Seconds(CLOCK_THREAD_CPUTIME_ID) - sCallbackWork;
+    };
+    const Float64 start = serverWork();
+    for (UInt32 cycle = 0; cycle < kCyclesASecond; ++cycle) {
+      device.Step();
+      usleep(200);  // for the callbacks, which have a whole cycle in life
+    }
+    state.SetIterationTime(serverWork() - start);
+    device.ForgetOutput();
+  }
+  device.StepUntilReturned([&] {
+    for (const AudioQueueRef queue : queues) AudioQueueDispose(queue, true);
+    AudioQueueServerTeardown();
+    return 0;
+  });
+}
+BENCHMARK(Queues)->UseManualTime()->Unit(benchmark::kMillisecond);
+
 void EngineAMix(benchmark::State& state) {
   AVFilterGraph* graph = avfilter_graph_alloc();
   AVFilterContext *mix = nullptr, *format = nullptr, *sink = nullptr;
@@ -198,5 +257,53 @@ void LongestCycle(benchmark::State& state) {
   }
 }
 BENCHMARK(LongestCycle)->UseManualTime()->Iterations(1)->Unit(benchmark::kMicrosecond);
+
+/// From the end of the cycle in which a buffer was played to the application's callback: the median, and what one of a
+/// thousand takes longer.
+void Callback(benchmark::State& state) {
+  struct Measurement {
+    std::atomic<Float64> endOfCycle{0};
+    std::mutex lock;
+    std::vector<Float64> delays;
+  } measurement;
+  TestDevice device("Callback");
+  AudioQueueServerInit(nullptr, nullptr);
+  const OutputTap tap{[](AudioDeviceID, const AudioTimeStamp*, const AudioBufferList*, const AudioTimeStamp*,
+                         AudioBufferList*, const AudioTimeStamp*, void* self) {
+                        static_cast<Measurement*>(self)->endOfCycle = Seconds(CLOCK_MONOTONIC);
+                        return OSStatus{0};
+                      },
+                      &measurement};
+  SetHardwareValue(device.ID(), kDevice_AddOutputTap, tap);
+  const auto playAgain = [](void* self, AudioQueueRef queue, AudioQueueBufferRef buffer) {
+    auto& measured = *static_cast<Measurement*>(self);
+    const Float64 delay = Seconds(CLOCK_MONOTONIC) - measured.endOfCycle;
+    AudioQueueEnqueueBuffer(queue, buffer, 0, nullptr);
+    const std::lock_guard lock(measured.lock);
+    measured.delays.push_back(delay);
+  };
+  const AudioQueueRef queue = NewQueue("Callback", playAgain, &measurement);
+  for (int count = 0; count < 8; ++count) {
+    AudioQueueBufferRef buffer = nullptr;
+    AudioQueueAllocateBuffer(queue, sizeof(Slice), &buffer);
+    buffer->byteSize = buffer->capacity;
+    AudioQueueEnqueueBuffer(queue, buffer, 0, nullptr);
+  }
+  device.SetClock(TestDevice::Clock::kHost);
+  if (AudioQueueStart(queue, nullptr) != 0) state.SkipWithError("no queue");
+  for (auto _ : state) {
+    std::this_thread::sleep_for(std::chrono::seconds(20));
+    const std::lock_guard lock(measurement.lock);
+    std::ranges::sort(measurement.delays);
+    const size_t count = measurement.delays.size();
+    if (count == 0) break;
+    state.SetIterationTime(measurement.delays[count / 2]);
+    state.counters["99.9% us"] = 1e6 * measurement.delays[count * 999 / 1000];
+  }
+  AudioQueueDispose(queue, true);
+  AudioQueueServerTeardown();
+  SetHardwareValue(device.ID(), kDevice_RemoveOutputTap, tap);
+}
+BENCHMARK(Callback)->UseManualTime()->Iterations(1)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -40,6 +40,7 @@ enum {
   kUnitSubtype_Distortion = 0x64697374,        /* 'dist' */
   kUnitSubtype_PeakLimiter = 0x6C6D7472,       /* 'lmtr' */
   kUnitSubtype_DynamicsProcessor = 0x64636D70, /* 'dcmp': a compressor and a gate */
+  kUnitSubtype_MatrixReverb = 0x72766232,      /* 'rvb2' */
   /* In the media server only. */
   kUnitSubtype_Biquad = 0x70627164,    /* 'pbqd' */
   kUnitSubtype_Volume = 0x766F6C75,    /* 'volu' */
@@ -274,6 +275,16 @@ enum {
   kDynamicsParameter_CompressionAmount = 1000,
   kDynamicsParameter_InputLevel = 2000,
   kDynamicsParameter_OutputLevel = 3000
+};
+
+enum {
+  kReverbParameter_DryWetMix = 0,    /* percent; half a percent at first */
+  kReverbParameter_Gain = 1,         /* dB, of the echoes */
+  kReverbParameter_MinDelayTime = 2, /* seconds, as all times */
+  kReverbParameter_MaxDelayTime = 3,
+  kReverbParameter_LowDecayTime = 4,
+  kReverbParameter_HighDecayTime = 5,
+  kReverbParameter_RandomizeReflections = 6 /* 1 to 1000: another room of the same size */
 };
 
 typedef struct AudioUnitParameterHistoryInfo {

@@ -19,6 +19,7 @@
 #include <Sonorix/ExtAudioFile.h>
 #include <Sonorix/HvShow.h>
 #include <Sonorix/ID3Parser.h>
+#include <Sonorix/MediaServer.h>
 #include <Sonorix/MixerEngine.h>
 
 #endif

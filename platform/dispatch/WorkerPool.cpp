@@ -37,6 +37,7 @@ void WorkerPool::AddWorker() {
 
 void WorkerPool::Work() {
   SetCurrentThreadName("dispatch worker");
+  SetThreadPolicy(CurrentThread(), {});
   std::unique_lock lock(mMutex);
   while (true) {
     lock.unlock();

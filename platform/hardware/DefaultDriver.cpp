@@ -2,10 +2,12 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <mutex>
 #include <stdexcept>
 
 #include "platform/hardware/FileDriver.h"
 #include "platform/hardware/SoundCardDriver.h"
+#include "platform/threads/PerProcess.h"
 
 namespace {
 
@@ -30,16 +32,36 @@ std::unique_ptr<DeviceDriver> MakeDriver(std::string setting) {
   return FileDriver::Make(output, setting);
 }
 
+struct Description {
+  std::mutex lock;
+  std::string text;
+};
+
+void Describe(std::string text) {
+  auto& description = PerProcess<Description>();
+  const std::lock_guard lock(description.lock);
+  description.text = std::move(text);
+}
+
 }  // namespace
+
+std::string DescribeDefaultDriver() {
+  auto& description = PerProcess<Description>();
+  const std::lock_guard lock(description.lock);
+  return description.text;
+}
 
 std::unique_ptr<DeviceDriver> MakeDefaultDriver() {
   const char* const named = secure_getenv("SONORIX_DEVICE");
   const std::string setting = named && *named ? named : "alsa";
   try {
-    return MakeDriver(setting);
+    auto driver = MakeDriver(setting);
+    Describe(setting);
+    return driver;
   } catch (const std::exception& error) {
     std::fprintf(stderr, "Sonorix: nothing will be heard, the device %s cannot be used: %s\n", setting.c_str(),
                  error.what());
+    Describe("nothing: it keeps time in silence");
     return MakeNullDriver();
   }
 }

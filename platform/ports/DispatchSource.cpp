@@ -22,6 +22,7 @@ class PortMonitor {
       mLoop->Add(std::make_shared<SignalledSource>([] {}), RunLoop::kDefaultMode);  // something to wait for
       std::thread([loop = mLoop] {
         SetCurrentThreadName("port monitor");
+        SetThreadPolicy(CurrentThread(), {});
         while (true) loop->Run(RunLoop::kDefaultMode, 1e9);
       }).detach();
     });

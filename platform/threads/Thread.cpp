@@ -20,10 +20,12 @@ namespace {
 constexpr int kTimeConstraintPriority = 40;
 
 constinit thread_local char tName[64] = {};
+constinit thread_local std::atomic<bool> tAskedForRealTime = false;
 
 struct ThreadRecord {
   pid_t kernelID;
   ThreadPolicy policy;
+  std::atomic<bool>* askedForRealTime;  // for the thread itself, which looks without the lock
 };
 
 /// The running threads that have a policy. Policies are applied under the lock, so that a kernel identifier
@@ -42,10 +44,20 @@ struct Departure {
   }
 };
 
+bool IsRealTime(const ThreadPolicy& policy) {
+  return policy.timeConstraint || (policy.fixed && policy.priority > kThreadPriorityNormal);
+}
+
+/// Whether the kernel runs this thread as a real-time one.
+bool RunsInRealTime() {
+  const int scheduler = sched_getscheduler(0) & ~SCHED_RESET_ON_FORK;
+  return scheduler == SCHED_FIFO || scheduler == SCHED_RR;
+}
+
 void Apply(pid_t thread, const ThreadPolicy& policy) {
   const int urgency = static_cast<int>(policy.priority - kThreadPriorityNormal);
   sched_param parameters = {};
-  if (policy.timeConstraint || (policy.fixed && urgency > 0)) {
+  if (IsRealTime(policy)) {
     parameters.sched_priority = policy.timeConstraint ? kTimeConstraintPriority : urgency;
     sched_setscheduler(thread, SCHED_FIFO | SCHED_RESET_ON_FORK, &parameters);
   } else {
@@ -77,11 +89,13 @@ void SetThreadPolicy(ThreadID thread, const ThreadPolicy& policy) {
   const std::lock_guard lock(table.lock);
   if (thread == CurrentThread()) {
     static thread_local const Departure departure;
-    table.records.try_emplace(thread, ThreadRecord{gettid(), {}});
+    const auto [record, isNew] = table.records.try_emplace(thread, ThreadRecord{gettid(), {}, &tAskedForRealTime});
+    if (isNew && RunsInRealTime()) Apply(record->second.kernelID, {});  // as was the thread that started it
   }
   const auto record = table.records.find(thread);
   if (record == table.records.end() || record->second.policy == wanted) return;
   record->second.policy = wanted;
+  *record->second.askedForRealTime = IsRealTime(wanted);
   Apply(record->second.kernelID, wanted);
 }
 
@@ -91,3 +105,5 @@ uint32_t ThreadPriority(ThreadID thread) {
   const auto record = table.records.find(thread);
   return record == table.records.end() ? kThreadPriorityNormal : record->second.policy.priority;
 }
+
+bool IsRealTimeThread() { return tAskedForRealTime || RunsInRealTime(); }

@@ -28,7 +28,10 @@ struct ThreadPolicy {
 };
 
 /// Applies the policy as far as the process may; a refusal is no error. Each thread sets its first policy
-/// itself; then others can change it. Threads that it starts begin with the normal policy.
+/// itself; then others can change it. A thread that stays normal sets that policy, too: the application may have
+/// started it from one of its urgent threads.
 void SetThreadPolicy(ThreadID thread, const ThreadPolicy& policy);
 /// The priority that was asked for; the normal one for threads that never asked.
 uint32_t ThreadPriority(ThreadID thread);
+/// Whether this thread has a real-time policy, or has asked for one in vain: then nothing may keep it waiting.
+bool IsRealTimeThread();

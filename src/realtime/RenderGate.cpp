@@ -1,16 +1,64 @@
 #include "realtime/RenderGate.h"
 
-#include <chrono>
-#include <thread>
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
-template <class T>
-static void WaitForChange(const std::atomic<T>& value, T from, bool forEver = false) {
-  using Clock = std::chrono::steady_clock;
-  const auto end = Clock::now() + std::chrono::milliseconds(500);
-  while (value == from && (forEver || Clock::now() < end)) std::this_thread::sleep_for(std::chrono::microseconds(50));
-}
+#include "Sonorix/AudioUnit.h"
+#include "platform/threads/HostClock.h"
+#include "utility/Status.h"
 
 constinit RenderGate::Place RenderGate::sInProgress[kPlaces];
+
+// Sleeping and waking
+
+static constinit std::atomic<UInt32> sWakeups{0};
+
+void RenderGate::WakeSleepers() {
+  ++sWakeups;
+  syscall(SYS_futex, &sWakeups, FUTEX_WAKE_PRIVATE, INT32_MAX, nullptr, nullptr, 0);
+}
+
+UInt64 RenderGate::EndOf(Patience patience) {
+  return patience == kForEver ? UINT64_MAX : HostTimeAfter(NanosecondsOf(0.5));
+}
+
+/// Returns whether it came true before the host time.
+template <class Condition>
+bool RenderGate::SleepUntil(Condition&& isTrue, UInt64 end) {
+  if (isTrue()) return true;
+  ++sSleepers;
+  // Most changes and many renders are over before a thread has fallen asleep and is awake again. Besides, the end of a
+  // render spares itself the fence with which it would see everybody who has only just come.
+  const UInt64 bedtime = HostTimeAfter(5'000);
+  constexpr timespec kNap{0, 1'000'000};  // should a render have missed this thread all the same
+  bool isInTime = true;
+  while (isInTime) {
+    const UInt32 wakeups = sWakeups;
+    if (isTrue()) break;
+    const UInt64 now = mach_absolute_time();
+    isInTime = now < end;
+    if (isInTime && now >= bedtime) {
+      syscall(SYS_futex, &sWakeups, FUTEX_WAIT_PRIVATE, wakeups, &kNap, nullptr, 0);
+    }
+  }
+  --sSleepers;
+  return isInTime;
+}
+
+// Renders
+
+RenderGate::Entry RenderGate::Pass::MeetClosedGate() {
+  bool mayWait = !mGate.IsMyTurn() && !IsRealTimeThread();
+  const UInt64 end = EndOf(kHalfASecond);
+  while (mGate.mIsClosed) {
+    if (!mayWait) return kPaused;
+    End();
+    mayWait = SleepUntil([&] { return !mGate.mIsClosed; }, end);
+    if (!Begin()) return kBusy;
+  }
+  return kOpen;
+}
 
 bool RenderGate::IsInsideRender() const {
   for (const Pass* pass = sInnermost; pass; pass = pass->mOuter) {
@@ -19,16 +67,60 @@ bool RenderGate::IsInsideRender() const {
   return false;
 }
 
-void RenderGate::WaitForRender(bool forEver) const {
+// Control threads
+
+RenderGate::Turn::Turn(RenderGate& gate, Patience patience) : mGate(gate) {
+  if (gate.IsMyTurn() || gate.IsInsideRender()) return;
+  const ThreadID thread = CurrentThread();
+  const auto take = [&] {
+    ThreadID nobody = 0;
+    return gate.mTurn.compare_exchange_strong(nobody, thread);
+  };
+  mIsOutermost = gate.mWaiting == 0 && take();
+  if (mIsOutermost) return;
+  ++gate.mWaiting;
+  // Whoever had the last turn lets the others go first.
+  mIsOutermost =
+      SleepUntil([&] { return (gate.mLastTurn != thread || gate.mWaiting == 1) && take(); }, EndOf(patience));
+  --gate.mWaiting;
+  if (!mIsOutermost) Throw(kUnitError_CannotDoInCurrentContext);
+}
+
+RenderGate::Turn::~Turn() {
+  if (!mIsOutermost) return;
+  mGate.mLastTurn.store(CurrentThread(), std::memory_order_relaxed);
+  mGate.mTurn = 0;
+  if (sSleepers != 0) WakeSleepers();
+}
+
+RenderGate::Pause::Pause(RenderGate& gate, Patience patience) : mTurn(gate, patience), mGate(gate) {
+  if (gate.mIsClosed || gate.IsInsideRender()) return;
+  gate.mIsClosed = true;
+  mIsOutermost = true;
+  if (gate.WaitForRender(patience)) return;
+  gate.Open();
+  Throw(kUnitError_CannotDoInCurrentContext);
+}
+
+RenderGate::Pause::~Pause() {
+  if (mIsOutermost) mGate.Open();
+}
+
+void RenderGate::Open() {
+  mIsClosed = false;
+  if (sSleepers != 0) WakeSleepers();
+}
+
+bool RenderGate::WaitForRender(Patience patience) const {
   const UInt32 cycle = mCycle;
-  if (cycle % 2 == 0 || IsInsideRender()) return;
-  WaitForChange(mCycle, cycle, forEver);
+  if (cycle % 2 == 0 || IsInsideRender()) return true;
+  return SleepUntil([&] { return mCycle != cycle; }, EndOf(patience));
 }
 
 void RenderGate::WaitForPuller() const {
   const UInt64 render = mThreadRender;
   if (render == 0 || render >> 32 == CurrentThread()) return;
-  WaitForChange(InProgress(render), render);
+  SleepUntil([&] { return InProgress(render) != render; }, EndOf(kHalfASecond));
 }
 
 void RenderGate::Retire(std::shared_ptr<const void> piece) {

@@ -9,35 +9,29 @@
 #include "Sonorix/SonorixBase.h"
 #include "platform/threads/Thread.h"
 
-/// Lets other threads change an object that is being rendered. Renders never wait; the changing threads do.
+/// Lets other threads change an object that is being rendered. Control threads take turns with it, and pause it for
+/// the changes that a render must not meet. Renders take no lock.
 class RenderGate {
  public:
   enum Entry {
     kOpen,    // render
-    kPaused,  // be silent and touch nothing of the object
+    kPaused,  // be silent, and touch only what is published
     kBusy     // another thread is rendering
   };
 
-  /// One render. Further passes of the same thread inside it are part of it.
+  /// One render. Further passes of the same thread inside it are part of it. At a closed gate a real-time thread is
+  /// told so at once; any other waits until the change is done, half a second at most.
   class Pass {
    public:
     explicit Pass(RenderGate& gate) : mGate(gate) {
-      UInt32 cycle = gate.mCycle.load(std::memory_order_relaxed);
-      if (cycle % 2 == 0 && gate.mCycle.compare_exchange_strong(cycle, cycle + 1)) {
-        mIsOutermost = true;
-        mOuter = std::exchange(sInnermost, this);
-        mThreadRender = mOuter ? mOuter->mThreadRender : BeginThreadRender();
-        gate.mThreadRender.store(mThreadRender, std::memory_order_relaxed);
-        mEntry = gate.mPauses == 0 ? kOpen : kPaused;
-      } else {
+      if (!Begin()) {
         mEntry = gate.IsInsideRender() ? kOpen : kBusy;
+      } else {
+        mEntry = gate.mIsClosed ? MeetClosedGate() : kOpen;
       }
     }
     ~Pass() {
-      if (!mIsOutermost) return;
-      sInnermost = mOuter;
-      if (!mOuter) InProgress(mThreadRender).store(0, std::memory_order_release);
-      mGate.mCycle.store(mGate.mCycle.load(std::memory_order_relaxed) + 1, std::memory_order_release);
+      if (mIsOutermost) End();
     }
     Pass(const Pass&) = delete;
     Pass& operator=(const Pass&) = delete;
@@ -47,6 +41,25 @@ class RenderGate {
    private:
     friend class RenderGate;
 
+    bool Begin() {
+      UInt32 cycle = mGate.mCycle.load(std::memory_order_relaxed);
+      if (cycle % 2 != 0 || !mGate.mCycle.compare_exchange_strong(cycle, cycle + 1)) return false;
+      mIsOutermost = true;
+      mOuter = std::exchange(sInnermost, this);
+      mThreadRender = mOuter ? mOuter->mThreadRender : BeginThreadRender();
+      mGate.mThreadRender.store(mThreadRender, std::memory_order_relaxed);
+      return true;
+    }
+    void End() {
+      mIsOutermost = false;
+      sInnermost = mOuter;
+      if (!mOuter) InProgress(mThreadRender).store(0, std::memory_order_release);
+      mGate.mCycle.store(mGate.mCycle.load(std::memory_order_relaxed) + 1, std::memory_order_release);
+      // From here on the gate may be gone: its owner may have waited for just this.
+      if (sSleepers.load(std::memory_order_relaxed) != 0) WakeSleepers();
+    }
+    Entry MeetClosedGate();
+
     RenderGate& mGate;
     Entry mEntry;
     bool mIsOutermost = false;
@@ -54,28 +67,52 @@ class RenderGate {
     UInt64 mThreadRender = 0;
   };
 
-  /// While it lives, no render touches the object. Made inside a render, it is the render's own business.
+  /// How long a thread waits for its turn and for the render to end. Half a second is long enough for every change
+  /// and every render; but a render may itself be waiting, in an application's callback, for a lock that the thread
+  /// holds. Then kUnitError_CannotDoInCurrentContext is thrown.
+  enum Patience { kHalfASecond, kForEver };
+
+  /// While it lives, other control threads leave the object alone. Renders go on. A thread that has the turn already,
+  /// or is inside the object's render, needs no further one.
+  class Turn {
+   public:
+    explicit Turn(RenderGate& gate, Patience patience = kHalfASecond);
+    ~Turn();
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+
+    /// Whether the thread's turn began with this one.
+    bool IsOutermost() const { return mIsOutermost; }
+
+   private:
+    RenderGate& mGate;
+    bool mIsOutermost = false;
+  };
+
+  /// A turn during which no render touches the object, either. Made inside a render, it is the render's own business.
   class Pause {
    public:
-    explicit Pause(RenderGate& gate) : mGate(gate) {
-      ++gate.mPauses;
-      gate.WaitForRender(true);
-    }
-    ~Pause() { --mGate.mPauses; }
+    explicit Pause(RenderGate& gate, Patience patience = kHalfASecond);
+    ~Pause();
     Pause(const Pause&) = delete;
     Pause& operator=(const Pause&) = delete;
 
    private:
+    const Turn mTurn;
     RenderGate& mGate;
+    bool mIsOutermost = false;
   };
 
   /// Whether this thread is rendering the object.
   bool IsInsideRender() const;
-  // Both calls return at once inside the render that they wait for. They give up after half a second: the render may
-  // itself be waiting, in an application's callback, for a lock that the calling thread holds.
+  /// Whether this thread is rendering anything.
+  static bool IsInsideAnyRender() { return sInnermost != nullptr; }
+  bool IsMyTurn() const { return mTurn.load(std::memory_order_relaxed) == CurrentThread(); }
+
+  // Both calls return at once inside the render that they wait for, and after half a second in any case.
 
   /// Returns when the render in progress has ended: what was exchanged before the call is no longer in use.
-  void WaitForRender() const { WaitForRender(false); }
+  void WaitForRender() const { WaitForRender(kHalfASecond); }
   /// Returns when whoever had this object rendered has ended its own render, too: until then it may be at work on the
   /// object's buffers.
   void WaitForPuller() const;
@@ -83,7 +120,8 @@ class RenderGate {
   void Retire(std::shared_ptr<const void> piece);
 
  private:
-  void WaitForRender(bool forEver) const;
+  bool WaitForRender(Patience patience) const;
+  void Open();
 
   /// Numbers a render that is not inside another one: the thread, then its renders.
   static UInt64 BeginThreadRender() {
@@ -102,9 +140,20 @@ class RenderGate {
   [[gnu::tls_model("initial-exec")]] static inline constinit thread_local Pass* sInnermost = nullptr;
   [[gnu::tls_model("initial-exec")]] static inline constinit thread_local UInt32 sRenders = 0;
 
-  std::atomic<UInt32> mCycle{0};  // odd during a render
-  std::atomic<UInt32> mPauses{0};
+  // All threads that wait for any gate sleep in one place, which outlives the gates.
+  static inline constinit std::atomic<UInt32> sSleepers{0};
+  static void WakeSleepers();
+  static UInt64 EndOf(Patience patience);
+  template <class Condition>
+  static bool SleepUntil(Condition&& isTrue, UInt64 end);
+
+  std::atomic<UInt32> mCycle{0};         // odd during a render
+  std::atomic<bool> mIsClosed{false};    // by the thread whose turn it is
   std::atomic<UInt64> mThreadRender{0};  // in which this object was rendered last
+
+  std::atomic<ThreadID> mTurn{0};      // whose it is
+  std::atomic<ThreadID> mLastTurn{0};  // whose it was
+  std::atomic<UInt32> mWaiting{0};     // threads, for their turn
 
   struct Retired {
     UInt32 cycle;

@@ -26,6 +26,7 @@ AUBase::AUBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs, U
 void AUBase::PreDestructor() {
   {
     const HvMutex::Locker lock(mLock);
+    const RenderGate::Pause pause(mGate, RenderGate::kForEver);  // the memory goes in any case
     DoCleanup();
   }
   mGate.WaitForPuller();
@@ -69,7 +70,9 @@ AUIOElement& AUBase::GetIOElement(UInt32 scope, UInt32 element) {
 
 void AUBase::SetBusCount(UInt32 scope, UInt32 count) {
   AUScope& changed = GetScope(scope);
-  if (IsInitialized() && !changed.IsDynamic()) Throw(kUnitError_Initialized);
+  if (changed.IsDynamic()) return changed.SetNumberOfElements(count);
+  if (IsInitialized()) Throw(kUnitError_Initialized);
+  const RenderGate::Pause pause(mGate);
   changed.SetNumberOfElements(count);
 }
 
@@ -92,10 +95,10 @@ void AUBase::DoInitialize() {
 void AUBase::DoCleanup() {
   const RenderGate::Pause pause(mGate);
   if (IsInitialized()) Cleanup();
+  mIsInitialized = false;
   DeallocateBuffers();
   ForgetRenderTime();
   mRenderThread = 0;
-  mIsInitialized = false;
 }
 
 void AUBase::DoReset(UInt32 scope, UInt32 element) {
@@ -373,10 +376,19 @@ void AUBase::RemovePropertyListener(UInt32 id, AudioUnitPropertyListener listene
 }
 
 void AUBase::PropertyChanged(UInt32 id, UInt32 scope, UInt32 element) {
+  const PropertyChange change{id, scope, element};
+  if (!mGate.IsInsideRender() && mGate.IsMyTurn() && mChanges) {
+    mChanges->push_back(change);
+  } else {
+    TellListeners(change);
+  }
+}
+
+void AUBase::TellListeners(const PropertyChange& change) {
   const auto tell = [&](const std::vector<PropertyListener>* listeners) {
     if (!listeners) return;
-    for (const PropertyListener& listener : *listeners) {
-      if (listener.id == id) listener.procedure(listener.clientData, GetComponentInstance(), id, scope, element);
+    for (const auto& [id, procedure, clientData] : *listeners) {
+      if (id == change.id) procedure(clientData, GetComponentInstance(), id, change.scope, change.element);
     }
   };
   if (mGate.IsInsideRender()) {
@@ -400,4 +412,5 @@ void AUBase::RemoveRenderNotification(AURenderCallback procedure, void* clientDa
   mNotifications.Edit(mGate, [&](auto& notifications) {
     std::erase(notifications, RenderNotification{procedure, clientData});
   });
+  mGate.WaitForRender();
 }

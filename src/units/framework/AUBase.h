@@ -16,10 +16,10 @@
 /// particular to it, first of all Render; the base answers everything else. Failures are thrown as a status,
 /// except on the render path, which returns them.
 ///
-/// One thread at a time renders; all other calls may come meanwhile on any thread. The base pauses the render
-/// (the unit is silent for that long) while it runs Initialize, Cleanup, Reset, ChangeStreamFormat,
-/// SetMaxFramesPerSlice and the setters of property rows. A unit that changes anything else that Render uses makes
-/// a RenderGate::Pause of its own.
+/// One thread at a time renders. Calls that read or change properties, initialize or reset come one after another,
+/// from whichever threads; parameters and notes come at any time. The base pauses the render (the unit is silent for
+/// that long) while it runs Initialize, Cleanup, Reset, ChangeStreamFormat, SetMaxFramesPerSlice and the setters of
+/// property rows. A unit that changes anything else that Render uses makes a RenderGate::Pause of its own.
 class AUBase : public ComponentBase {
  public:
   AUBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs, UInt32 groups = 0);
@@ -35,21 +35,49 @@ class AUBase : public ComponentBase {
     bool writable;
   };
   PropertyInfo DispatchGetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element);
-  /// The value has the size that the information tells.
-  void DispatchGetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue);
+  /// There is room for a value of the size that the information told.
+  void DispatchGetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue, UInt32 size);
   void DispatchSetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size);
   void DispatchRemovePropertyValue(UInt32 id, UInt32 scope, UInt32 element);
 
   OSStatus DoRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames,
                     AudioBufferList& ioData);
+  OSStatus DoComplexRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 packets,
+                           UInt32* outPackets, AudioStreamPacketDescription* outPacketDescriptions,
+                           AudioBufferList& ioData, void* outMetadata, UInt32* outMetadataSize);
   OSStatus DoProcess(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames, AudioBufferList& ioData);
   OSStatus DoProcessMultiple(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames,
                              std::span<const AudioBufferList* const> inputs, std::span<AudioBufferList* const> outputs);
+
+  struct PropertyChange {
+    UInt32 id;
+    UInt32 scope;
+    UInt32 element;
+  };
+  /// Held by a call that must have the unit for itself. Afterwards the caller tells the listeners of the changes: they
+  /// may take an application's lock whose holder is waiting for this turn to end.
+  class Turn {
+   public:
+    Turn(AUBase& unit, std::vector<PropertyChange>& outChanges)
+        : mUnit(unit), mUnitLock(unit.Lock()), mTurn(unit.mGate) {
+      if (mTurn.IsOutermost()) mUnit.mChanges = &outChanges;
+    }
+    ~Turn() {
+      if (mTurn.IsOutermost()) mUnit.mChanges = nullptr;
+    }
+
+   private:
+    AUBase& mUnit;
+    const HvMutex::Locker mUnitLock;
+    const RenderGate::Turn mTurn;
+  };
+  void TellListeners(const PropertyChange& change);
 
   void AddPropertyListener(UInt32 id, AudioUnitPropertyListener listener, void* clientData);
   /// Without client data: whatever it was added with.
   void RemovePropertyListener(UInt32 id, AudioUnitPropertyListener listener, std::optional<void*> clientData);
   void SetRenderNotification(AURenderCallback procedure, void* clientData);
+  /// On return the procedure is no longer called.
   void RemoveRenderNotification(AURenderCallback procedure, void* clientData);
   void ScheduleParameter(std::span<const AudioUnitParameterEvent> events);
 
@@ -89,7 +117,7 @@ class AUBase : public ComponentBase {
   virtual void GetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue);
   virtual void SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size);
   virtual void RemovePropertyValue(UInt32 id, UInt32 scope, UInt32 element);
-  /// Tells the listeners, on this thread.
+  /// Tells the listeners, on this thread, when the call that makes the change is over.
   virtual void PropertyChanged(UInt32 id, UInt32 scope, UInt32 element);
 
   virtual Float64 GetLatency() { return 0; }   // seconds
@@ -161,8 +189,9 @@ class AUBase : public ComponentBase {
   UInt32 GetMaxFramesPerSlice() const { return mMaxFramesPerSlice; }
   const HvStreamBasicDescription& DefaultFormat() const { return mDefaultFormat; }
   RenderGate& Gate() { return mGate; }
-  /// Null when the unit's calls need no lock.
-  HvMutex* Lock() const { return mLock; }
+  /// Null when the unit's calls need no lock. One from inside a render takes none: the lock's holder may be waiting for
+  /// that render to end.
+  HvMutex* Lock() const { return mGate.IsInsideRender() ? nullptr : mLock; }
 
   /// Grows with every change of a parameter, so that a render sees cheaply whether there was one.
   UInt32 ParameterChanges() const { return mParameterChanges.load(std::memory_order_acquire); }
@@ -221,7 +250,7 @@ class AUBase : public ComponentBase {
   };
 
   template <class Body>
-  OSStatus Rendering(UInt32& ioActionFlags, std::span<AudioBufferList* const> outputs, Body&& body);
+  OSStatus Rendering(UInt32& ioActionFlags, Body&& body);
   OSStatus CheckCanRender(UInt32 frames) const;
   bool BeginRenderTime(const AudioTimeStamp& timeStamp);
   void SetRenderTime(const AudioTimeStamp& timeStamp);
@@ -251,7 +280,7 @@ class AUBase : public ComponentBase {
   std::atomic<bool> mIsInitialized{false};
   bool mHasBuffers = false;
   bool mHasElements = false;
-  UInt32 mMaxFramesPerSlice = 1156;
+  std::atomic<UInt32> mMaxFramesPerSlice{1156};
   HvStreamBasicDescription mDefaultFormat;
   const UInt32 mInitialElements[3];
   AUScope mScopes[4];
@@ -266,6 +295,7 @@ class AUBase : public ComponentBase {
   SInt32 mPresetNumber;
   QLRef mPresetName;
   Published<std::vector<PropertyListener>> mListeners;
+  std::vector<PropertyChange>* mChanges = nullptr;  // of the call whose turn it is
   Published<std::vector<RenderNotification>> mNotifications;
 
   AudioTimeStamp mCurrentRenderTime;

@@ -10,12 +10,18 @@ namespace {
 struct Place {
   AUBase& unit;
   UInt32 scope;
-  UInt32 element;  // the parameter's ID in questions about parameters
+  UInt32 element;   // the parameter's ID in questions about parameters
+  size_t room = 0;  // bytes that a value to get may have
 };
 
 template <class T>
 void Put(void* destination, const T& value) {
   std::memcpy(destination, &value, sizeof value);
+}
+
+/// A list may have grown since the caller asked for its size.
+void PutList(const Place& at, void* destination, const std::vector<UInt32>& list) {
+  std::memcpy(destination, list.data(), std::min(at.room, list.size() * sizeof(UInt32)));
 }
 
 template <class T>
@@ -84,11 +90,7 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
        .info = [](const Place& at) -> PropertyInfo {
          return {static_cast<UInt32>(at.unit.GetParameterList(at.scope).size() * sizeof(UInt32)), false};
        },
-       .get =
-           [](const Place& at, void* value) {
-             const std::vector<UInt32> list = at.unit.GetParameterList(at.scope);
-             std::copy(list.begin(), list.end(), static_cast<UInt32*>(value));
-           }},
+       .get = [](const Place& at, void* value) { PutList(at, value, at.unit.GetParameterList(at.scope)); }},
       {.id = kUnitProperty_ParameterInfo,
        .size = sizeof(AudioUnitParameterInfo),
        .isOfElement = false,
@@ -170,7 +172,7 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
            [](const Place& at, void* value) {
              bool isWritable;
              const HvAudioChannelLayout layout = at.unit.GetAudioChannelLayout(at.scope, at.element, isWritable);
-             std::memcpy(value, &layout.Layout(), SizeOf(layout));
+             std::memcpy(value, &layout.Layout(), std::min<size_t>(at.room, SizeOf(layout)));
            },
        .set =
            [](const Place& at, const void* value, UInt32 size) {
@@ -226,11 +228,8 @@ const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
          if (tags == 0) Throw(kUnitError_InvalidProperty);
          return {static_cast<UInt32>(tags * sizeof(UInt32)), false};
        },
-       .get =
-           [](const Place& at, void* value) {
-             const std::vector<UInt32> tags = at.unit.GetChannelLayoutTags(at.scope, at.element);
-             std::copy(tags.begin(), tags.end(), static_cast<UInt32*>(value));
-           }},
+       .get = [](const Place& at,
+                 void* value) { PutList(at, value, at.unit.GetChannelLayoutTags(at.scope, at.element)); }},
       {.id = kUnitProperty_PresentPreset,
        .scopes = kGlobalScope,
        .size = sizeof(AUPreset),
@@ -311,10 +310,10 @@ AUBase::PropertyInfo AUBase::DispatchGetPropertyInfo(UInt32 id, UInt32 scope, UI
                         : PropertyInfo{property->size, property->set != nullptr};
 }
 
-void AUBase::DispatchGetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue) {
+void AUBase::DispatchGetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue, UInt32 size) {
   const CommonProperty* property = CommonProperty::Find(id);
   if (!property || !property->get) return GetProperty(id, scope, element, outValue);
-  property->get({*this, scope, element}, outValue);
+  property->get({*this, scope, element, size}, outValue);
 }
 
 void AUBase::DispatchSetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) {

@@ -5,11 +5,14 @@
 
 namespace {
 
+/// Null when there is none with that number. All elements of the input and output scopes are buses.
+AUIOElement* FindBus(const AUScope& scope, UInt32 bus) { return static_cast<AUIOElement*>(scope.GetElement(bus)); }
+
 /// The buffers of a list must fit the bus, and either all have data for that many frames or none has any. They are
 /// cut to just the frames.
-OSStatus CheckOutput(AUElement* bus, UInt32 frames, AudioBufferList& list) {
+OSStatus CheckOutput(const AUIOElement* bus, UInt32 frames, AudioBufferList& list) {
   if (!bus) return kUnitError_InvalidElement;
-  const HvStreamBasicDescription& format = bus->AsIOElement()->GetStreamFormat();
+  const HvStreamBasicDescription& format = bus->Memory().format;
   if (list.numberBuffers != format.NumberBuffers()) return kParameterError;
   const UInt64 size = UInt64{format.bytesPerFrame} * frames;
   for (AudioBuffer& buffer : Buffers(list)) {
@@ -22,18 +25,28 @@ OSStatus CheckOutput(AUElement* bus, UInt32 frames, AudioBufferList& list) {
 }
 
 /// The same for a list that is processed. There are no buffers to lend for it.
-OSStatus CheckProcessed(AUElement* bus, UInt32 frames, AudioBufferList& list) {
+OSStatus CheckProcessed(const AUIOElement* bus, UInt32 frames, AudioBufferList& list) {
   const OSStatus status = CheckOutput(bus, frames, list);
   return status == kNoError && !list.buffers[0].data ? OSStatus{kParameterError} : status;
 }
 
-OSStatus CheckInput(AUElement* bus, UInt32 frames, const AudioBufferList& list) {
+OSStatus CheckInput(const AUIOElement* bus, UInt32 frames, const AudioBufferList& list) {
   if (!bus) return kUnitError_InvalidElement;
-  const HvStreamBasicDescription& format = bus->AsIOElement()->GetStreamFormat();
+  const HvStreamBasicDescription& format = bus->Memory().format;
   if (list.numberBuffers != format.NumberBuffers()) return kParameterError;
   for (const AudioBuffer& buffer : Buffers(list)) {
     if (!buffer.data || buffer.dataByteSize < UInt64{format.bytesPerFrame} * frames) return kParameterError;
   }
+  return kNoError;
+}
+
+/// Lends the bus's memory to a list without data.
+OSStatus RenderSilence(const AUBusMemory& memory, UInt32 frames, AudioBufferList& ioData) {
+  if (!ioData.buffers[0].data) {
+    if (frames > memory.frames) return kUnitError_TooManyFramesToProcess;
+    memory.LendTo(ioData, frames);
+  }
+  FillWithSilence(ioData);
   return kNoError;
 }
 
@@ -64,27 +77,22 @@ SInt64 StartOf(const AudioUnitParameterEvent& event) {
 
 }  // namespace
 
-/// Runs the body of a render or process call, or makes silence while the unit is paused.
+/// Runs the body of a render or process call. It is told whether the unit is paused: then it checks what it was given
+/// and makes silence.
 template <class Body>
-OSStatus AUBase::Rendering(UInt32& ioActionFlags, std::span<AudioBufferList* const> outputs, Body&& body) {
+OSStatus AUBase::Rendering(UInt32& ioActionFlags, Body&& body) {
   const RenderGate::Pass pass(mGate);
-  if (pass == RenderGate::kOpen) {
-    const FlushDenormals flush;
-    if (mWantsRenderThread) mRenderThread = CurrentThread();
-    const OSStatus status = CatchRenderStatus(body);
-    if (status != kNoError) RememberRenderError(status);
-    return status;
+  if (pass == RenderGate::kBusy) return mIsInitialized ? kUnitError_CannotDoInCurrentContext : kUnitError_Uninitialized;
+  const FlushDenormals flush;
+  const bool isPaused = pass == RenderGate::kPaused;
+  if (!isPaused && mWantsRenderThread) mRenderThread = CurrentThread();
+  const OSStatus status = CatchRenderStatus([&] { return body(isPaused); });
+  if (status != kNoError) {
+    RememberRenderError(status);
+  } else if (isPaused) {
+    ioActionFlags |= kRenderAction_OutputIsSilence;
   }
-  if (!mIsInitialized) return kUnitError_Uninitialized;
-  if (pass == RenderGate::kBusy) return kUnitError_CannotDoInCurrentContext;
-  for (AudioBufferList* list : outputs) {
-    if (!list) continue;
-    // The caller asks for the unit's own buffers, but they may be changing.
-    if (list->numberBuffers > 0 && !list->buffers[0].data) return kUnitError_CannotDoInCurrentContext;
-    FillWithSilence(*list);
-  }
-  ioActionFlags |= kRenderAction_OutputIsSilence;
-  return kNoError;
+  return status;
 }
 
 /// Renders into the caller's buffers, or lends the caller those of the bus. Inline, because the units of a chain
@@ -115,11 +123,11 @@ OSStatus AUBase::Rendering(UInt32& ioActionFlags, std::span<AudioBufferList* con
 
 OSStatus AUBase::DoRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames,
                           AudioBufferList& ioData) {
-  AudioBufferList* const outputs[] = {&ioData};
-  return Rendering(ioActionFlags, outputs, [&]() -> OSStatus {
+  return Rendering(ioActionFlags, [&](bool isPaused) -> OSStatus {
     if (const OSStatus status = CheckCanRender(frames)) return status;
-    AUElement* const output = Outputs().GetElement(bus);
+    AUIOElement* const output = FindBus(Outputs(), bus);
     if (const OSStatus status = CheckOutput(output, frames, ioData)) return status;
+    if (isPaused) return RenderSilence(output->Memory(), frames, ioData);
 
     // Whoever hears of the start hears of the end.
     const std::vector<RenderNotification>* notifications = mNotifications.ForRender();
@@ -131,8 +139,8 @@ OSStatus AUBase::DoRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp
       }
     };
     notify(ioActionFlags | kRenderAction_PreRender);
-    const OSStatus status = CatchRenderStatus(
-        [&] { return RenderBusInto(ioActionFlags, timeStamp, bus, *output->AsIOElement(), frames, ioData); });
+    const OSStatus status =
+        CatchRenderStatus([&] { return RenderBusInto(ioActionFlags, timeStamp, bus, *output, frames, ioData); });
     EndScheduledEvents(frames);
     UInt32 flags = ioActionFlags | kRenderAction_PostRender;
     if (status != kNoError) flags |= kRenderAction_PostRenderError;
@@ -172,11 +180,14 @@ OSStatus AUBase::RenderBus(UInt32& ioActionFlags, const AudioTimeStamp& timeStam
 
 OSStatus AUBase::DoProcess(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames,
                            AudioBufferList& ioData) {
-  AudioBufferList* const outputs[] = {&ioData};
-  return Rendering(ioActionFlags, outputs, [&]() -> OSStatus {
+  return Rendering(ioActionFlags, [&](bool isPaused) -> OSStatus {
     if (!(ioActionFlags & kRenderAction_DoNotCheckArguments)) {
       if (const OSStatus status = CheckCanRender(frames)) return status;
-      if (const OSStatus status = CheckProcessed(Inputs().GetElement(0), frames, ioData)) return status;
+      if (const OSStatus status = CheckProcessed(FindBus(Inputs(), 0), frames, ioData)) return status;
+    }
+    if (isPaused) {
+      FillWithSilence(ioData);
+      return kNoError;
     }
     if (!BeginRenderTime(timeStamp)) return kNoError;
     EndScheduledEvents(frames);  // there are no slices here
@@ -187,17 +198,23 @@ OSStatus AUBase::DoProcess(UInt32& ioActionFlags, const AudioTimeStamp& timeStam
 OSStatus AUBase::DoProcessMultiple(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames,
                                    std::span<const AudioBufferList* const> inputs,
                                    std::span<AudioBufferList* const> outputs) {
-  return Rendering(ioActionFlags, outputs, [&]() -> OSStatus {
+  return Rendering(ioActionFlags, [&](bool isPaused) -> OSStatus {
     if (!(ioActionFlags & kRenderAction_DoNotCheckArguments)) {
       if (const OSStatus status = CheckCanRender(frames)) return status;
       for (UInt32 bus = 0; bus < inputs.size(); ++bus) {
         if (!inputs[bus]) continue;
-        if (const OSStatus status = CheckInput(Inputs().GetElement(bus), frames, *inputs[bus])) return status;
+        if (const OSStatus status = CheckInput(FindBus(Inputs(), bus), frames, *inputs[bus])) return status;
       }
       for (UInt32 bus = 0; bus < outputs.size(); ++bus) {
         if (!outputs[bus]) continue;
-        if (const OSStatus status = CheckProcessed(Outputs().GetElement(bus), frames, *outputs[bus])) return status;
+        if (const OSStatus status = CheckProcessed(FindBus(Outputs(), bus), frames, *outputs[bus])) return status;
       }
+    }
+    if (isPaused) {
+      for (AudioBufferList* list : outputs) {
+        if (list) FillWithSilence(*list);
+      }
+      return kNoError;
     }
     if (!BeginRenderTime(timeStamp)) return kNoError;
     EndScheduledEvents(frames);
@@ -207,6 +224,19 @@ OSStatus AUBase::DoProcessMultiple(UInt32& ioActionFlags, const AudioTimeStamp& 
     }
     return ProcessMultipleBufferLists(ioActionFlags, frames, inputs, outputs);
   });
+}
+
+OSStatus AUBase::DoComplexRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 packets,
+                                 UInt32* outPackets, AudioStreamPacketDescription* outPacketDescriptions,
+                                 AudioBufferList& ioData, void* outMetadata, UInt32* outMetadataSize) {
+  const RenderGate::Pass pass(mGate);
+  if (pass != RenderGate::kOpen) {
+    if (outPackets) *outPackets = 0;  // zeros would be no compressed audio
+    return kUnitError_CannotDoInCurrentContext;
+  }
+  const FlushDenormals flush;
+  return ComplexRender(ioActionFlags, timeStamp, bus, packets, outPackets, outPacketDescriptions, ioData, outMetadata,
+                       outMetadataSize);
 }
 
 void AUBase::ScheduleParameter(std::span<const AudioUnitParameterEvent> events) {

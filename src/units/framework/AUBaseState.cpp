@@ -18,7 +18,7 @@ std::optional<T> Ask(AUBase& unit, UInt32 property) {
   T value{};
   const OSStatus status = CatchStatus(kMemoryFullError, -1, [&]() -> OSStatus {
     if (unit.DispatchGetPropertyInfo(property, kUnitScope_Global, 0).size != sizeof value) return -1;
-    unit.DispatchGetProperty(property, kUnitScope_Global, 0, &value);
+    unit.DispatchGetProperty(property, kUnitScope_Global, 0, &value, sizeof value);
     return kNoError;
   });
   return status == kNoError ? std::optional(value) : std::nullopt;

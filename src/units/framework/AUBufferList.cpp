@@ -13,6 +13,13 @@ UInt64 Stride(const HvStreamBasicDescription& format, UInt32 frames) {
   return (UInt64{format.bytesPerFrame} * frames + 15) & ~UInt64{15};
 }
 
+void Point(AudioBufferList& list, const HvStreamBasicDescription& format, UInt32 frames, UInt8* data, UInt64 stride) {
+  for (AudioBuffer& buffer : Buffers(list)) {
+    buffer = {format.ChannelsPerBuffer(), format.bytesPerFrame * frames, data};
+    data += stride;
+  }
+}
+
 const AudioBuffer& BufferOrLast(const AudioBufferList& list, UInt32 index) {
   return list.buffers[std::min(index, list.numberBuffers - 1)];
 }
@@ -23,6 +30,10 @@ void FillWithSilence(AudioBufferList& list) {
   for (AudioBuffer& buffer : Buffers(list)) {
     if (buffer.data) std::memset(buffer.data, 0, buffer.dataByteSize);
   }
+}
+
+void AUBusMemory::LendTo(AudioBufferList& list, UInt32 wantedFrames) const {
+  Point(list, format, wantedFrames, data, Stride(format, frames));
 }
 
 void AUBufferList::Reserve(const HvStreamBasicDescription& format) {
@@ -50,14 +61,13 @@ void AUBufferList::Deallocate() {
   mFrames = 0;
 }
 
-AudioBufferList& AUBufferList::Shape(const HvStreamBasicDescription& format, UInt32 frames) {
+AudioBufferList& AUBufferList::Prepare(const HvStreamBasicDescription& format, UInt32 frames, UInt8* data,
+                                       UInt64 stride) {
   const UInt32 buffers = format.NumberBuffers();
   if (buffers > mCapacity) Throw(kUnitError_FormatNotSupported);
   AudioBufferList& list = mList.List();
   list.numberBuffers = buffers;
-  for (AudioBuffer& buffer : Buffers(list)) {
-    buffer = {format.ChannelsPerBuffer(), format.bytesPerFrame * frames, nullptr};
-  }
+  Point(list, format, frames, data, stride);
   mIsPrepared = true;
   return list;
 }
@@ -67,17 +77,11 @@ AudioBufferList& AUBufferList::PrepareBuffer(const HvStreamBasicDescription& for
   if (frames > mFrames || stride * format.NumberBuffers() > mMemorySize) {
     Throw(kUnitError_TooManyFramesToProcess);
   }
-  AudioBufferList& list = Shape(format, frames);
-  UInt8* data = mMemory.empty() ? nullptr : mMemory.back().get();
-  for (AudioBuffer& buffer : Buffers(list)) {
-    buffer.data = data;
-    data += stride;
-  }
-  return list;
+  return Prepare(format, frames, OwnData(), stride);
 }
 
 AudioBufferList& AUBufferList::PrepareNullBuffer(const HvStreamBasicDescription& format, UInt32 frames) {
-  return Shape(format, frames);
+  return Prepare(format, frames, nullptr, 0);
 }
 
 void AUBufferList::AdoptBufferList(const AudioBufferList& source) {

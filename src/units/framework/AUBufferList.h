@@ -5,6 +5,16 @@
 
 #include "utility/HvBufferList.h"
 
+/// What renders may use of a bus while another thread changes it.
+struct AUBusMemory {
+  HvStreamBasicDescription format;
+  UInt8* data = nullptr;  // lives as long as the bus
+  UInt32 frames = 0;      // that it has room for
+
+  /// Points the buffers of a list with the right shape at the memory.
+  void LendTo(AudioBufferList& list, UInt32 frames) const;
+};
+
 /// The buffers of one bus. For each slice they are pointed at the bus's own memory or at somebody else's.
 class AUBufferList {
  public:
@@ -14,6 +24,8 @@ class AUBufferList {
   /// Room for the buffers of the format and for that many frames. Memory is never given back: whoever pulled the bus
   /// may still be at work on it.
   void Allocate(const HvStreamBasicDescription& format, UInt32 frames);
+  /// What was allocated for that format.
+  AUBusMemory Memory(const HvStreamBasicDescription& format) const { return {format, OwnData(), mFrames}; }
   /// No room until the next Allocate.
   void Deallocate();
 
@@ -38,7 +50,8 @@ class AUBufferList {
 
  private:
   void Reserve(const HvStreamBasicDescription& format);
-  AudioBufferList& Shape(const HvStreamBasicDescription& format, UInt32 frames);
+  UInt8* OwnData() const { return mMemory.empty() ? nullptr : mMemory.back().get(); }
+  AudioBufferList& Prepare(const HvStreamBasicDescription& format, UInt32 frames, UInt8* data, UInt64 stride);
 
   BufferListStorage mList{0};
   UInt32 mCapacity = 0;  // buffers that the list can hold

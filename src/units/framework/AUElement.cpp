@@ -74,18 +74,19 @@ void AUElement::RestoreState(ByteReader& data) {
   }
 }
 
-AUIOElement::AUIOElement(AUBase& unit) : AUElement(unit), mFormat(unit.DefaultFormat()), mBuffers(mFormat) {
-  if (unit.HasBuffers()) AllocateBuffer(unit.GetMaxFramesPerSlice());
-}
+AUIOElement::AUIOElement(AUBase& unit) : AUElement(unit) { AUIOElement::SetStreamFormat(unit.DefaultFormat()); }
 
 RenderGate& AUIOElement::Gate() { return mUnit.Gate(); }
 
 void AUIOElement::SetStreamFormat(const HvStreamBasicDescription& format) {
-  mBuffers.Allocate(format, mWillAllocate && mUnit.HasBuffers() ? mUnit.GetMaxFramesPerSlice() : 0);
+  Allocate(format, mUnit.HasBuffers() ? mUnit.GetMaxFramesPerSlice() : 0);
   mFormat = format;
 }
 
-void AUIOElement::AllocateBuffer(UInt32 frames) { mBuffers.Allocate(mFormat, mWillAllocate ? frames : 0); }
+void AUIOElement::Allocate(const HvStreamBasicDescription& format, UInt32 frames) {
+  mBuffers.Allocate(format, mWillAllocate ? frames : 0);
+  mMemory.Set(mUnit.Gate(), std::make_shared<AUBusMemory>(mBuffers.Memory(format)));
+}
 
 HvAudioChannelLayout AUIOElement::GetAudioChannelLayout(bool& outWritable) const {
   outWritable = false;
@@ -131,11 +132,5 @@ OSStatus AUInputElement::PullInput(UInt32& ioActionFlags, const AudioTimeStamp& 
   if (!source) return kUnitError_NoConnection;
   // A unit lends its own buffers, a callback fills ours.
   AudioBufferList& list = source->unit || !WillAllocate() ? PrepareNullBuffer(frames) : PrepareBuffer(frames);
-  const OSStatus status = RenderFrom(*source, ioActionFlags, timeStamp, bus, frames, list);
-  if (status != kUnitError_CannotDoInCurrentContext || !source->unit || !WillAllocate()) return status;
-
-  // The unit is being changed by another thread and has no buffers to lend.
-  FillWithSilence(PrepareBuffer(frames));
-  ioActionFlags |= kRenderAction_OutputIsSilence;
-  return kNoError;
+  return RenderFrom(*source, ioActionFlags, timeStamp, bus, frames, list);
 }

@@ -94,13 +94,15 @@ class AUIOElement : public AUElement {
   /// Whether the bus has memory of its own while the unit is initialized.
   bool WillAllocate() const { return mWillAllocate; }
   void SetWillAllocate(bool allocate) { mWillAllocate = allocate; }
-  void AllocateBuffer(UInt32 frames);
+  void AllocateBuffer(UInt32 frames) { Allocate(mFormat, frames); }
   void DeallocateBuffer() { mBuffers.Deallocate(); }
 
   AUBufferList& Buffers() { return mBuffers; }
   AudioBufferList& GetBufferList() { return mBuffers.GetBufferList(); }
   AudioBufferList& PrepareBuffer(UInt32 frames) { return mBuffers.PrepareBuffer(mFormat, frames); }
   AudioBufferList& PrepareNullBuffer(UInt32 frames) { return mBuffers.PrepareNullBuffer(mFormat, frames); }
+  /// For renders: the format and the memory as they were when the last change of them was whole.
+  const AUBusMemory& Memory() const { return *mMemory.ForRender(); }
 
   /// Tag 0 stands for any layout with the right number of channels. No tags: the bus has no layouts.
   virtual std::vector<UInt32> GetChannelLayoutTags() const { return {}; }
@@ -112,8 +114,11 @@ class AUIOElement : public AUElement {
   AUIOElement* AsIOElement() override { return this; }
 
  private:
+  void Allocate(const HvStreamBasicDescription& format, UInt32 frames);
+
   HvStreamBasicDescription mFormat;
   AUBufferList mBuffers;
+  Published<AUBusMemory> mMemory;
   bool mWillAllocate = true;
 };
 

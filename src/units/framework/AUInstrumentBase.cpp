@@ -154,13 +154,22 @@ OSStatus AUInstrumentBase::StopNote(UInt32 group, NoteInstanceID note, UInt32 of
   return Send({SynthEvent::kStopNote, group, offset, note});
 }
 
-/// Acts at once on the render thread, unless another thread is changing the unit.
+/// Acts at once on the render thread, after what waits, unless another thread is changing the unit.
 OSStatus AUInstrumentBase::Send(const SynthEvent& event) {
   if (IsRenderThread()) {
     const RenderGate::Pass pass(Gate());
-    if (pass == RenderGate::kOpen) return Perform(event);
+    if (pass == RenderGate::kOpen) {
+      PerformWaiting();
+      return Perform(event);
+    }
   }
   return mEvents.Add(event) ? kNoError : OSStatus{-1};
+}
+
+/// What one event runs into does not keep the others from being performed.
+void AUInstrumentBase::PerformWaiting() {
+  mEvents.TakeAll(
+      [this](const SynthEvent& event) { CatchStatus(kMemoryFullError, -1, [&] { return Perform(event); }); });
 }
 
 OSStatus AUInstrumentBase::Perform(const SynthEvent& event) {
@@ -248,9 +257,7 @@ OSStatus AUInstrumentBase::HandleAllSoundOff(UInt8 channel) { return Send({Synth
 
 OSStatus AUInstrumentBase::Render(UInt32&, const AudioTimeStamp& timeStamp, UInt32 frames) {
   mAbsoluteFrame = SaturateTo<UInt64>(timeStamp.sampleTime);
-  // What one event runs into does not keep the others from being performed.
-  mEvents.TakeAll(
-      [this](const SynthEvent& event) { CatchStatus(kMemoryFullError, -1, [&] { return Perform(event); }); });
+  PerformWaiting();
 
   constexpr UInt32 kMaximumOutputs = 16;  // that notes play to
   AudioBufferList* outputs[kMaximumOutputs];

@@ -76,6 +76,7 @@ class AUInstrumentBase : public MusicDeviceBase {
   SynthNote* FindNoteToSteal(SynthNote::State from);
 
   OSStatus Send(const SynthEvent& event);
+  void PerformWaiting();
   OSStatus Perform(const SynthEvent& event);
   template <class Function>
   OSStatus ForControls(UInt8 channel, Function&& change);

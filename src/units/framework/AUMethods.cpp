@@ -21,27 +21,28 @@ OSStatus Call(Block block, Body&& body) {
   });
 }
 
-/// The same under the unit's lock, if it has one. A call from inside a render does not take it: the lock's holder
-/// may be waiting for that render to end.
+/// The same for a call that reads or changes more than parameters.
 template <class Body>
-OSStatus LockedCall(Block block, Body&& body) {
-  return Call(block, [&](AUBase& unit) {
-    const HvMutex::Locker lock(unit.Gate().IsInsideRender() ? nullptr : unit.Lock());
+OSStatus CallInTurn(Block block, Body&& body) {
+  std::vector<AUBase::PropertyChange> changes;
+  const OSStatus status = Call(block, [&](AUBase& unit) {
+    const AUBase::Turn turn(unit, changes);
     return body(unit);
   });
+  for (const auto& change : changes) UnitOf(block).TellListeners(change);
+  return status;
 }
 
 OSStatus Initialize(Block block) {
-  return LockedCall(block, [](AUBase& unit) { unit.DoInitialize(); });
+  return CallInTurn(block, [](AUBase& unit) { unit.DoInitialize(); });
 }
 
 OSStatus Uninitialize(Block block) {
-  LockedCall(block, [](AUBase& unit) { unit.DoCleanup(); });
-  return kNoError;
+  return CallInTurn(block, [](AUBase& unit) { unit.DoCleanup(); });
 }
 
 OSStatus GetPropertyInfo(Block block, UInt32 id, UInt32 scope, UInt32 element, UInt32* outSize, UInt8* outWritable) {
-  return LockedCall(block, [&](AUBase& unit) {
+  return CallInTurn(block, [&](AUBase& unit) {
     const auto info = unit.DispatchGetPropertyInfo(id, scope, element);
     if (outSize) *outSize = info.size;
     if (outWritable) *outWritable = info.writable;
@@ -51,7 +52,7 @@ OSStatus GetPropertyInfo(Block block, UInt32 id, UInt32 scope, UInt32 element, U
 OSStatus GetProperty(Block block, UInt32 id, UInt32 scope, UInt32 element, void* outData, UInt32* ioSize) {
   if (!ioSize || (outData && *ioSize == 0)) return kParameterError;
   const UInt32 room = *ioSize;
-  return LockedCall(block, [&](AUBase& unit) {
+  return CallInTurn(block, [&](AUBase& unit) {
     const UInt32 size = unit.DispatchGetPropertyInfo(id, scope, element).size;
     if (!outData) {
       *ioSize = size;
@@ -59,11 +60,11 @@ OSStatus GetProperty(Block block, UInt32 id, UInt32 scope, UInt32 element, void*
     }
     *ioSize = 0;  // should the value fail
     if (room >= size) {
-      unit.DispatchGetProperty(id, scope, element, outData);
+      unit.DispatchGetProperty(id, scope, element, outData, size);
       *ioSize = size;
     } else {
       const auto value = std::make_unique<UInt8[]>(size);
-      unit.DispatchGetProperty(id, scope, element, value.get());
+      unit.DispatchGetProperty(id, scope, element, value.get(), size);
       std::memcpy(outData, value.get(), room);
       *ioSize = room;
     }
@@ -72,7 +73,7 @@ OSStatus GetProperty(Block block, UInt32 id, UInt32 scope, UInt32 element, void*
 
 OSStatus SetProperty(Block block, UInt32 id, UInt32 scope, UInt32 element, const void* data, UInt32 size) {
   if (!data != (size == 0)) return kParameterError;
-  return LockedCall(block, [&](AUBase& unit) {
+  return CallInTurn(block, [&](AUBase& unit) {
     if (data) {
       unit.DispatchSetProperty(id, scope, element, data, size);
     } else {
@@ -82,29 +83,32 @@ OSStatus SetProperty(Block block, UInt32 id, UInt32 scope, UInt32 element, const
 }
 
 OSStatus AddPropertyListener(Block block, UInt32 id, AudioUnitPropertyListener listener, void* clientData) {
-  return LockedCall(block, [&](AUBase& unit) { unit.AddPropertyListener(id, listener, clientData); });
+  return Call(block, [&](AUBase& unit) { unit.AddPropertyListener(id, listener, clientData); });
 }
 
 OSStatus RemovePropertyListener(Block block, UInt32 id, AudioUnitPropertyListener listener) {
-  return LockedCall(block, [&](AUBase& unit) { unit.RemovePropertyListener(id, listener, std::nullopt); });
+  return Call(block, [&](AUBase& unit) { unit.RemovePropertyListener(id, listener, std::nullopt); });
 }
 
 OSStatus RemovePropertyListenerWithUserData(Block block, UInt32 id, AudioUnitPropertyListener listener,
                                             void* clientData) {
-  return LockedCall(block, [&](AUBase& unit) { unit.RemovePropertyListener(id, listener, clientData); });
+  return Call(block, [&](AUBase& unit) { unit.RemovePropertyListener(id, listener, clientData); });
 }
 
 OSStatus AddRenderNotify(Block block, AURenderCallback procedure, void* clientData) {
-  return LockedCall(block, [&](AUBase& unit) { unit.SetRenderNotification(procedure, clientData); });
+  return Call(block, [&](AUBase& unit) { unit.SetRenderNotification(procedure, clientData); });
 }
 
 OSStatus RemoveRenderNotify(Block block, AURenderCallback procedure, void* clientData) {
-  return LockedCall(block, [&](AUBase& unit) { unit.RemoveRenderNotification(procedure, clientData); });
+  return Call(block, [&](AUBase& unit) { unit.RemoveRenderNotification(procedure, clientData); });
 }
 
 OSStatus GetParameter(Block block, UInt32 id, UInt32 scope, UInt32 element, Float32* outValue) {
   if (!outValue) return kParameterError;
-  return LockedCall(block, [&](AUBase& unit) { *outValue = unit.GetParameter(id, scope, element); });
+  return Call(block, [&](AUBase& unit) {
+    const HvMutex::Locker lock(unit.Lock());
+    *outValue = unit.GetParameter(id, scope, element);
+  });
 }
 
 OSStatus SetParameter(Block block, UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32 bufferOffset) {
@@ -117,7 +121,7 @@ OSStatus ScheduleParameters(Block block, const AudioUnitParameterEvent* events, 
 }
 
 OSStatus Reset(Block block, UInt32 scope, UInt32 element) {
-  return LockedCall(block, [&](AUBase& unit) { unit.DoReset(scope, element); });
+  return CallInTurn(block, [&](AUBase& unit) { unit.DoReset(scope, element); });
 }
 
 OSStatus Render(Block block, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp, UInt32 bus, UInt32 frames,
@@ -134,8 +138,8 @@ OSStatus ComplexRender(Block block, UInt32* ioActionFlags, const AudioTimeStamp*
   if (!timeStamp || !ioData) return kParameterError;
   UInt32 noFlags = 0;
   return Call(block, [&](AUBase& unit) {
-    return unit.ComplexRender(ioActionFlags ? *ioActionFlags : noFlags, *timeStamp, bus, packets, outPackets,
-                              outPacketDescriptions, *ioData, outMetadata, outMetadataSize);
+    return unit.DoComplexRender(ioActionFlags ? *ioActionFlags : noFlags, *timeStamp, bus, packets, outPackets,
+                                outPacketDescriptions, *ioData, outMetadata, outMetadataSize);
   });
 }
 
@@ -156,11 +160,11 @@ OSStatus ProcessMultiple(Block block, UInt32* ioActionFlags, const AudioTimeStam
 }
 
 OSStatus Start(Block block) {
-  return LockedCall(block, [](AUBase& unit) { unit.Start(); });
+  return CallInTurn(block, [](AUBase& unit) { unit.Start(); });
 }
 
 OSStatus Stop(Block block) {
-  return LockedCall(block, [](AUBase& unit) { unit.Stop(); });
+  return CallInTurn(block, [](AUBase& unit) { unit.Stop(); });
 }
 
 OSStatus MIDIEvent(Block block, UInt32 status, UInt32 data1, UInt32 data2, UInt32 offset) {

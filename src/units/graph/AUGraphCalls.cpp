@@ -97,6 +97,7 @@ OSStatus AUGraphNodeInfo(AUGraph ref, AUNode node, AudioComponentDescription* ou
 
 OSStatus AUGraphConnectNodeInput(AUGraph ref, AUNode sourceNode, UInt32 sourceOutput, AUNode destinationNode,
                                  UInt32 destinationInput) {
+  if (sourceNode == kNoNode) return kGraphError_NodeNotFound;
   return MakeEdit(ref, {.kind = GraphEdit::kConnect,
                         .wire = {.source = sourceNode,
                                  .sourceOutput = sourceOutput,

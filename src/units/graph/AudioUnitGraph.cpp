@@ -202,10 +202,9 @@ OSStatus AudioUnitGraph::Apply(const GraphEdit& edit) {
   return kParameterError;
 }
 
-/// Up to the first that fails. Those after it wait for another update.
+/// Up to the first that fails. Those after it wait until somebody has heard of the failure and asks for another update.
 void AudioUnitGraph::ApplyPendingEdits() {
   mUpdateIsDue = false;
-  mLastUpdateError = kNoError;
   auto next = mPendingEdits.begin();
   while (next != mPendingEdits.end() && mLastUpdateError == kNoError) {
     mLastUpdateError = CatchStatus(kMemoryFullError, kUnitError_CannotDoInCurrentContext, [&] { return Apply(*next); });

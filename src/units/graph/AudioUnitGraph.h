@@ -19,15 +19,13 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
 
   AudioUnitGraph();
 
-  /// Runs what reads or changes the graph. The render thread does not wait for the lock: it fails without it.
+  /// Runs what reads or changes the graph. Renders do not wait for the lock, they fail without it: its holder may be
+  /// waiting for them to end.
   template <class Body>
   OSStatus Locked(Body&& body) {
-    if (IsRenderThread()) {
+    if (RenderGate::IsInsideAnyRender()) {
       const HvMutex::Tryer lock(mLock);
-      if (!lock.HasLock()) return kUnitError_CannotDoInCurrentContext;
-      const OSStatus status = body();
-      if (!mIsInCycle) DisposeOfRemovedNodes();  // an application may render and edit on one thread
-      return status;
+      return lock.HasLock() ? body() : OSStatus{kUnitError_CannotDoInCurrentContext};
     }
     const HvMutex::Locker lock(mLock);
     const OSStatus status = body();
@@ -129,7 +127,6 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   std::atomic<bool> mUpdateIsDue{false};  // the render thread shall make the pending edits
   std::atomic<ThreadID> mRenderThread{0};
   std::atomic<UInt32> mCycle{0};  // of the output unit
-  bool mIsInCycle = false;        // for the render thread
   RenderGate mGate;               // entered while the notifications are called
   Published<std::vector<AURenderCallbackRecord>> mNotifications;
 

@@ -61,6 +61,10 @@ OSStatus AudioUnitGraph::Initialize() {
 OSStatus AudioUnitGraph::Uninitialize() {
   if (!mIsInitialized) return kNoError;
   StopForGood();
+  // The output unit first: while it is in a cycle, nothing else changes.
+  if (Node* output = OutputNode()) {
+    if (const OSStatus status = output->Uninitialize()) return status;
+  }
   if (const OSStatus status = ForAll(mNodes, &Node::Uninitialize)) return status;
   mIsInitialized = false;
   return kNoError;
@@ -144,7 +148,6 @@ OSStatus AudioUnitGraph::GraphRenderCallback(void* client, UInt32* ioActionFlags
     graph.mRenderStart = HvHostTimeBase::GetCurrentTime();
     graph.mRenderThread = CurrentThread();
     ++graph.mCycle;
-    graph.mIsInCycle = true;
   }
   if (graph.mUpdateIsDue) {
     graph.Locked([&] {
@@ -154,7 +157,6 @@ OSStatus AudioUnitGraph::GraphRenderCallback(void* client, UInt32* ioActionFlags
   }
   if (!isBefore) graph.MeasureLoad(frames);
   graph.Notify(*ioActionFlags, timeStamp, frames, ioData);
-  graph.mIsInCycle = isBefore;
   return kNoError;
 }
 
@@ -190,4 +192,5 @@ void AudioUnitGraph::RemoveRenderNotify(const AURenderCallbackRecord& notificati
     std::erase_if(notifications,
                   [&](const auto& other) { return !notification.procedure || IsSame(notification, other); });
   });
+  mGate.WaitForRender();
 }

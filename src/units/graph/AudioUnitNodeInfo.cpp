@@ -25,6 +25,8 @@ OSStatus AudioUnitNodeInfo::Initialize() {
 }
 
 OSStatus AudioUnitNodeInfo::Uninitialize() {
-  mIsInitialized = false;
-  return mUnit ? AudioUnitUninitialize(mUnit) : OSStatus{kGraphError_NodeNotOpen};
+  if (!mUnit) return kGraphError_NodeNotOpen;
+  const OSStatus status = AudioUnitUninitialize(mUnit);
+  if (status == kNoError) mIsInitialized = false;
+  return status;
 }

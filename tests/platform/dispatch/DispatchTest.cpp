@@ -1,6 +1,7 @@
 #include "platform/dispatch/Dispatch.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <atomic>
 #include <thread>
@@ -9,6 +10,20 @@
 #include "platform/dispatch/Semaphore.h"
 
 namespace {
+
+/// Comes first: there is no worker yet.
+TEST(DispatchThreads, WorkersAreNormalThreadsWhoeverStartsThem) {
+  std::thread([] {
+    const sched_param urgent{.sched_priority = 10};
+    if (sched_setscheduler(0, SCHED_FIFO, &urgent) != 0) GTEST_SKIP() << "this process may have no real-time threads";
+    const auto ended = dispatch_semaphore_create(0);
+    dispatch_async(dispatch_get_global_queue(DispatchPriority::kDefault), [=] {
+      EXPECT_EQ(sched_getscheduler(0) & ~SCHED_RESET_ON_FORK, SCHED_OTHER);
+      dispatch_semaphore_signal(ended);
+    });
+    ASSERT_TRUE(dispatch_semaphore_wait(ended, 30'000'000'000));
+  }).join();
+}
 
 TEST(DispatchThreads, BlockedFunctionsDoNotKeepOthersWaiting) {
   constexpr int kBlocked = 60;

@@ -46,6 +46,18 @@ TEST(ThreadPolicyThreads, AnswersWhatWasAskedForUntilTheThreadEnds) {
   std::thread([&] { EXPECT_GT(CurrentThread(), other); }).join();
 }
 
+TEST(ThreadPolicyThreads, NormalThreadsAreSoWhoeverStartsThem) {
+  std::thread([] {
+    const sched_param urgent{.sched_priority = 10};
+    if (sched_setscheduler(0, SCHED_FIFO, &urgent) != 0) GTEST_SKIP() << "this process may have no real-time threads";
+    EXPECT_TRUE(IsRealTimeThread());
+    std::thread([] {
+      SetThreadPolicy(CurrentThread(), {});
+      EXPECT_FALSE(IsRealTimeThread());
+    }).join();
+  }).join();
+}
+
 /// On one processor: a normal thread has the lock, a busy urgent one keeps it from running, a more urgent one waits.
 TEST(PriorityMutex, LetsAnUrgentThreadWaitForItsHolderOnly) {
   using Clock = std::chrono::steady_clock;

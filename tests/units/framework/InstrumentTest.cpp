@@ -122,6 +122,14 @@ TEST_F(InstrumentTest, NotesStartAndStopAtTheirFrames) {
   EXPECT_THAT(Render(), ElementsAre(3, 3, 3, 2));
 }
 
+TEST_F(InstrumentTest, EventsOfAllThreadsKeepTheirOrder) {
+  ASSERT_EQ(Send(0x90, 60, 1), 0);
+  EXPECT_THAT(Render(), Each(1));
+  std::thread([&] { ASSERT_EQ(Send(0x80, 60, 0), 0); }).join();
+  ASSERT_EQ(Send(0x90, 60, 2), 0);  // on the render thread
+  EXPECT_THAT(Render(), Each(2));
+}
+
 TEST_F(InstrumentTest, NotesAreKnownByTheirIDs) {
   NoteInstanceID notes[2];
   ASSERT_EQ(Start(0, 60, 1, &notes[0]), 0);
@@ -207,7 +215,7 @@ TEST(MidiControls, KeepsWhatAChannelSays) {
 TEST(InstrumentThreads, MessagesMeetRendersAndResets) {
   const Unit unit = OpenUnit<Organ, AUMusicLookup>();
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
-  std::atomic<int> atWork{3};
+  std::atomic<int> atWork{4};
   std::vector<std::thread> threads;
   for (UInt32 channel = 0; channel < 2; ++channel) {
     threads.emplace_back([&, channel] {
@@ -218,11 +226,11 @@ TEST(InstrumentThreads, MessagesMeetRendersAndResets) {
       }
       --atWork;
     });
+    threads.emplace_back([&] {
+      for (int i = 0; i < 200; ++i) ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
+      --atWork;
+    });
   }
-  threads.emplace_back([&] {
-    for (int i = 0; i < 200; ++i) ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
-    --atWork;
-  });
   Samples samples(2, 64);
   for (int i = 0; atWork > 0; ++i) {
     const AudioTimeStamp time = SampleTime(i * 64);

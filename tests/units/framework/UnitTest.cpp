@@ -297,6 +297,27 @@ TEST(AudioUnit, PropertiesFitTheCallersRoom) {
             kUnitError_InvalidPropertyValue);
 }
 
+/// Learns of a parameter whenever it is asked.
+class Learner : public Copier {
+ public:
+  using Copier::Copier;
+  std::vector<UInt32> GetParameterList(UInt32) override {
+    mList.push_back(7);
+    return mList;
+  }
+
+ private:
+  std::vector<UInt32> mList;
+};
+
+TEST(AudioUnit, ListsThatGrowMeanwhileStayInTheCallersRoom) {
+  const Unit unit = OpenUnit<Learner>();
+  UInt32 list[4] = {}, size = 2 * sizeof(UInt32);
+  ASSERT_EQ(AudioUnitGetPropertyInfo(unit, kUnitProperty_ParameterList, kUnitScope_Global, 0, nullptr, nullptr), 0);
+  ASSERT_EQ(AudioUnitGetProperty(unit, kUnitProperty_ParameterList, kUnitScope_Global, 0, list, &size), 0);
+  EXPECT_THAT(list, ElementsAre(7, 7, 0, 0));
+}
+
 TEST(AudioUnit, ListenersHearOfChangesAndMayLeave) {
   const Unit unit = OpenUnit<Copier>();
   Log first{unit, {}}, second{unit, {}};

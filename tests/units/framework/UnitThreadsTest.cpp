@@ -7,6 +7,7 @@
 #include <optional>
 #include <thread>
 
+#include "support/Player.h"
 #include "support/Units.h"
 #include "units/framework/AUEffectBase.h"
 
@@ -38,35 +39,6 @@ class Delay : public AUEffectBase {
   std::unique_ptr<AUKernelBase> NewKernel() override { return std::make_unique<Kernel>(*this); }
 };
 
-/// Renders until the end of its life.
-class Player {
- public:
-  explicit Player(AudioUnit unit)
-      : mThread([this, unit] {
-          Samples samples(2, 64);
-          for (Float64 time = 0; !mStop; time += 64) {
-            const AudioTimeStamp stamp = SampleTime(time);
-            UInt32 flags = 0;
-            const OSStatus status = AudioUnitRender(unit, &flags, &stamp, 0, 64, &samples.Prepare());
-            EXPECT_TRUE(status == 0 || status == kUnitError_Uninitialized || status == kUnitError_NoConnection)
-                << status;
-            ++mRenders;
-          }
-        }) {}
-  ~Player() {
-    mStop = true;
-    mThread.join();
-  }
-  void WaitForRender() const {
-    for (const int before = mRenders; mRenders == before;) std::this_thread::yield();
-  }
-
- private:
-  std::atomic<bool> mStop{false};
-  std::atomic<int> mRenders{0};
-  std::thread mThread;
-};
-
 OSStatus Fill(void* value, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames, AudioBufferList* data) {
   for (AudioBuffer& buffer : Buffers(*data)) {
     std::fill_n(static_cast<Float32*>(buffer.data), frames, *static_cast<Float32*>(value));
@@ -87,7 +59,7 @@ TEST(AudioUnitThreads, ChangesMeetRenders) {
   const Player player(unit);
   for (int i = 0; i < 300; ++i) {
     player.WaitForRender();
-    // A callback's data may go as soon as the callback was exchanged.
+    // A callback's data may go as soon as the callback was exchanged or removed.
     const auto value = std::make_unique<Float32>(i);
     ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{Fill, value.get()}, kUnitScope_Input), 0);
     ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
@@ -95,12 +67,12 @@ TEST(AudioUnitThreads, ChangesMeetRenders) {
     player.WaitForRender();
     ASSERT_EQ(unit.Set(kUnitProperty_Connection, AudioUnitConnection{upstream, 0, 0}, kUnitScope_Input), 0);
     ASSERT_EQ(AudioUnitReset(upstream, kUnitScope_Global, 0), 0);
-    ASSERT_EQ(AudioUnitAddRenderNotify(unit, Fill, &one), 0);
+    ASSERT_EQ(AudioUnitAddRenderNotify(unit, Fill, value.get()), 0);
     ASSERT_EQ(AudioUnitAddPropertyListener(unit, kUnitProperty_LastRenderError, Ignore, &one), 0);
     ASSERT_EQ(unit.Set(kUnitProperty_SampleRate, i % 2 ? 48000.0 : 44100.0, kUnitScope_Output), 0);
     player.WaitForRender();
+    ASSERT_EQ(AudioUnitRemoveRenderNotify(unit, Fill, value.get()), 0);
     ASSERT_EQ(AudioUnitUninitialize(unit), 0);
-    ASSERT_EQ(AudioUnitRemoveRenderNotify(unit, Fill, &one), 0);
     ASSERT_EQ(AudioUnitRemovePropertyListenerWithUserData(unit, kUnitProperty_LastRenderError, Ignore, &one), 0);
     ASSERT_EQ(AudioUnitInitialize(unit), 0);
   }

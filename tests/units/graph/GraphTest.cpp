@@ -5,6 +5,7 @@
 
 #include "Sonorix/AUGraph.h"
 #include "Sonorix/HvShow.h"
+#include "support/Player.h"
 #include "support/RealTime.h"
 #include "support/Units.h"
 #include "units/framework/AUBase.h"
@@ -154,6 +155,7 @@ TEST_F(GraphTest, RefusesWhatCannotBeWired) {
       {"input connected", [&] { return AUGraphConnectNodeInput(mGraph, other, 0, mOutput, 0); }, -10861},
       {"output connected", [&] { return AUGraphConnectNodeInput(mGraph, mMixer, 0, other, 0); }, -10861},
       {"input fed by a callback", [&] { return AUGraphConnectNodeInput(mGraph, other, 0, mMixer, 1); }, -10861},
+      {"no source", [&] { return AUGraphConnectNodeInput(mGraph, -1, 0, mMixer, 2); }, -10860},
       {"callback for a connected input", [&] { return Feed(mOutput, 0, mOne); }, -10861},
       {"free input", [&] { return AUGraphDisconnectNodeInput(mGraph, mMixer, 3); }, -10860},
       {"node out of range",
@@ -415,6 +417,54 @@ TEST_F(GraphThreads, ClosingWaitsForTheLastCycle) {
   while (!isInCycle) std::this_thread::yield();
   EXPECT_EQ(AUGraphClose(mGraph), 0);
   device.join();
+}
+
+TEST_F(GraphThreads, SourcesMayAskAGraphThatIsBeingTakenDown) {
+  constexpr AURenderCallback ask = [](void* graph, UInt32*, const AudioTimeStamp*, UInt32, UInt32,
+                                      AudioBufferList*) -> OSStatus {
+    UInt32 count;
+    const OSStatus status = AUGraphGetNodeCount(*static_cast<AUGraph*>(graph), &count);
+    EXPECT_TRUE(status == 0 || status == kUnitError_CannotDoInCurrentContext) << status;
+    return 0;
+  };
+  const AURenderCallbackRecord source{ask, &mGraph};
+  ASSERT_EQ(AUGraphSetNodeInputCallback(mGraph, mMixer, 0, &source), 0);
+  Play();
+  const Player device(UnitOf(mOutput));
+  for (int i = 0; i < 300; ++i) {
+    device.WaitForRender();
+    ASSERT_EQ(AUGraphUninitialize(mGraph), 0);
+    ASSERT_EQ(AUGraphInitialize(mGraph), 0);
+    ASSERT_EQ(AUGraphStart(mGraph), 0);
+  }
+}
+
+TEST_F(GraphThreads, EveryFailureIsTold) {
+  ASSERT_EQ(Feed(mMixer, 0, mOne), 0);
+  Play();
+  const Player device(UnitOf(mOutput));
+  for (int i = 0; i < 500; ++i) {
+    ASSERT_EQ(Feed(mMixer, 0, mTwo), 0);
+    ASSERT_EQ(AUGraphUpdate(mGraph, nullptr), kGraphError_InvalidConnection) << i;
+  }
+}
+
+TEST_F(GraphThreads, RemovedNotificationsAreNotCalled) {
+  Play();
+  const Player device(UnitOf(mOutput));
+  for (int i = 0; i < 100; ++i) {
+    std::atomic<bool> isCalled{false}, isRemoved{false};
+    Notification notification{mGraph, [&] {
+                                isCalled = true;
+                                std::this_thread::sleep_for(std::chrono::microseconds(50));
+                                EXPECT_FALSE(isRemoved);
+                                return 0;
+                              }};
+    ASSERT_EQ(notification.Add(), 0);
+    while (!isCalled) std::this_thread::yield();
+    ASSERT_EQ(AUGraphRemoveRenderNotify(mGraph, Notification::Call, &notification), 0);
+    isRemoved = true;
+  }
 }
 
 TEST_F(GraphThreads, EditsMeetCycles) {

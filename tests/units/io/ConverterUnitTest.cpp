@@ -348,4 +348,26 @@ TEST(ConverterUnitThreads, FormatsChangeWhileItRenders) {
   changes.join();
 }
 
+TEST(ConverterUnitThreads, CallsComeOneAfterAnother) {
+  const Unit unit = OpenConverterUnit();
+  ASSERT_EQ(SetFormats(unit, Float(2), Float(2)), 0);
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  const auto change = [&] {
+    for (SInt32 i = 0; i < 100; ++i) {
+      const std::vector<SInt32> map(2 + i % 64, i % 2);
+      ASSERT_EQ(AudioUnitSetProperty(unit, kUnitProperty_ChannelMap, kUnitScope_Output, 0, map.data(),
+                                     map.size() * sizeof(SInt32)),
+                0);
+      SInt32 first[2];
+      UInt32 size = sizeof first;
+      ASSERT_EQ(AudioUnitGetProperty(unit, kUnitProperty_ChannelMap, kUnitScope_Output, 0, first, &size), 0);
+      ASSERT_EQ(first[0], first[1]);
+      ASSERT_EQ(SetFormats(unit, Float(2, false, i % 2 ? 48000 : 44100), Float(1 + i % 2)), 0);
+    }
+  };
+  std::thread other(change);
+  change();
+  other.join();
+}
+
 }  // namespace

@@ -12,7 +12,15 @@ MessageTarget ClientAudioQueue::FindServer() {
 }
 
 void ClientAudioQueue::Invalidate() {
-  if (mIsGone.exchange(true)) return;
+  if (!mIsGone.exchange(true)) ExpectNoBuffers();
+}
+
+void ClientAudioQueue::EndCallbacks() {
+  mIsDisposed = true;
+  ExpectNoBuffers();
+}
+
+void ClientAudioQueue::ExpectNoBuffers() {
   const HvMutex::Locker lock(mBufferCountGuard);
   mEnqueuedBuffers = 0;
   mBufferCountGuard.NotifyAll();

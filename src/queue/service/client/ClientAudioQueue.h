@@ -41,7 +41,7 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   void Invalidate();
   bool IsGone() const { return mIsGone; }
   /// The application has let go of the queue: it is not called any more.
-  void EndCallbacks() { mIsDisposed = true; }
+  void EndCallbacks();
 
   // Buffers. The request has the capacities, and handles of the caller's own memory, if it is to be used.
   OSStatus AllocateBuffer(const AudioQueueIPC::AllocateBuffer::In& request, AudioQueueBufferRef& outBuffer);
@@ -90,6 +90,7 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   template <class Call>
   void HandBack(Call&& call);
   void BufferCameBack();
+  void ExpectNoBuffers();
   void ServicePendingCallbacks();
   bool HasListener(UInt32 propertyID) const;
 

@@ -42,32 +42,38 @@ void AQConverterThread::Run() {
 
 AQConverterThread::Rest AQConverterThread::RunQueues() {
   Rest rest = kUntilWoken;
-  for (size_t i = 0;; ++i) {
-    std::shared_ptr<AudioQueueObject> queue;
-    {
-      const std::lock_guard lock(mQueuesLock);
-      if (i >= mQueues.size()) return rest;
-      queue = mQueues[i];
-      mCurrent = queue.get();
-    }
-    using Step = AudioQueueObject::StepResult;
-    Step step = Step::kIdle;
-    try {
-      step = queue->RunConverter(0);
-    } catch (...) {
-      // One queue's trouble is not that of the others.
-    }
-    if (step == Step::kMore) rest = kNone;
-    if (step == Step::kTryAgainSoon) rest = std::min(rest, kShort);
-    {
-      const std::lock_guard lock(mQueuesLock);
-      mCurrent = nullptr;
-    }
-    mStepDone.notify_all();
+  std::vector<std::shared_ptr<AudioQueueObject>> removed;  // which may end here, without the lock
+  std::unique_lock lock(mQueuesLock);
+  for (size_t i = 0; i < mQueues.size(); ++i) {
+    if (!mQueues[i]->TakeWish()) continue;
+    auto queue = mQueues[i];
+    mCurrent = queue.get();
+    lock.unlock();
+    const Rest after = RunStep(*queue);
+    lock.lock();
+    rest = std::min(rest, after);
+    mCurrent = nullptr;
+    if (mRemovers != 0) mStepDone.notify_all();
+    if (i >= mQueues.size() || mQueues[i] != queue) removed.push_back(std::move(queue));
   }
+  return rest;
+}
+
+AQConverterThread::Rest AQConverterThread::RunStep(AudioQueueObject& queue) {
+  using Step = AudioQueueObject::StepResult;
+  Step step = Step::kIdle;
+  try {
+    step = queue.RunConverter(0);
+  } catch (...) {
+    // One queue's trouble is not that of the others.
+  }
+  if (step == Step::kIdle) return kUntilWoken;
+  queue.WantStep();
+  return step == Step::kMore ? kNone : kShort;
 }
 
 void AQConverterThread::Add(std::shared_ptr<AudioQueueObject> queue) {
+  queue->WantStep();
   {
     const std::lock_guard lock(mQueuesLock);
     mQueues.push_back(std::move(queue));

@@ -31,9 +31,10 @@ class AQConverterThread final : public HvPThread {
   AQConverterThread(AQConverterManager& manager, std::string key);
   static void* ConverterThreadEntry(void* thread);
   void Run();
-  /// Lets every queue do one step. Says how long the thread may sleep.
+  /// Lets every queue that wants it do one step. Says how long the thread may sleep.
   enum Rest { kNone, kShort, kUntilWoken };
   Rest RunQueues();
+  static Rest RunStep(AudioQueueObject& queue);
 
   void Add(std::shared_ptr<AudioQueueObject> queue);
   bool IsIdle();

@@ -148,6 +148,9 @@ class AudioQueueObject final : public AQIONodeClient,
   // For the converter thread.
   enum class StepResult { kIdle, kMore, kTryAgainSoon };
   StepResult RunConverter(UInt32 maxFrames);
+  /// The next round of the thread includes the queue. Whoever wants it soon wakes the thread.
+  void WantStep() { mWantsStep = true; }
+  bool TakeWish() { return mWantsStep && mWantsStep.exchange(false); }
 
   // What its parts and its properties ask of it.
   const HvStreamBasicDescription& DataFormat() const { return mDataFormat; }
@@ -163,9 +166,7 @@ class AudioQueueObject final : public AQIONodeClient,
    public:
     explicit ConverterHold(AudioQueueObject& queue) : mQueue(queue), mTookIt(queue.mConverterResetMutex.Lock()) {}
     ~ConverterHold() {
-      if (!mTookIt) return;
-      mQueue.mConverterResetMutex.Unlock();
-      if (mQueue.mMissedStep.exchange(false)) mQueue.WakeConverter();
+      if (mTookIt) mQueue.EndConverterHold();
     }
     ConverterHold(const ConverterHold&) = delete;
     ConverterHold& operator=(const ConverterHold&) = delete;
@@ -224,6 +225,9 @@ class AudioQueueObject final : public AQIONodeClient,
 
   // Conversion.
   void WakeConverter();
+  /// Has what was added carried out.
+  void ConvertSoon();
+  void EndConverterHold();
   StepResult CarryOutCommands(ConverterConnection& converter, UInt32 maxFrames);
   StepResult DecodeStep(ConverterConnection& converter, AQCommand& command, UInt32 maxFrames);
   bool HasPlayedOut(ConverterConnection& converter);
@@ -264,6 +268,7 @@ class AudioQueueObject final : public AQIONodeClient,
 
   HvMutex mConverterResetMutex{"AudioQueueObject::mConverterResetMutex"};  // the converter thread only tries it
   std::atomic<bool> mMissedStep{false};
+  std::atomic<bool> mWantsStep{true};
   RenderGate mRenderGate;
 
   // With the queue's lock.

@@ -132,8 +132,11 @@ XAudioTimeStamp AudioQueueObject::EnqueueBuffer(AQBuffer& buffer, const Enqueuei
     throw;
   }
   buffer.byteSize = isInput ? 0 : what.byteSize;
-  if (isInput ? mIsStarted : mIsPrimed) WakeConverter();
-  if (isInput) return actualStart;
+  if (isInput) {
+    if (mIsStarted) WakeConverter();
+    return actualStart;
+  }
+  if (mIsPrimed) ConvertSoon();
 
   if (!isTimed && mIsStarted && !mIsPrimed) {
     // The buffer has been accepted: after a failure it comes back like the others.

@@ -13,22 +13,41 @@ constexpr OSStatus kCodecError_Fatal = SONORIX_4CC("fatd");
 }  // namespace
 
 void AudioQueueObject::WakeConverter() {
+  WantStep();
   const ConverterConnection* converter = Converter();
   if (converter && converter->thread) converter->thread->Wake();
 }
 
+void AudioQueueObject::ConvertSoon() {
+  const ConverterConnection* converter = Converter();
+  if (converter && converter->thread && converter->PlaysPCMAsItIs()) {
+    // Without anything to decode another thread would cost more than the work.
+    StepResult result;
+    do {
+      result = RunConverter(0);
+    } while (result == StepResult::kMore);
+    if (result == StepResult::kIdle) return;
+  }
+  WakeConverter();
+}
+
+void AudioQueueObject::EndConverterHold() {
+  mConverterResetMutex.Unlock();
+  if (mMissedStep.exchange(false)) WakeConverter();
+}
+
 AudioQueueObject::StepResult AudioQueueObject::RunConverter(UInt32 maxFrames) {
-  mMissedStep = true;  // unless it is seen to be done, whoever holds the mutex wakes the thread afterwards
+  mMissedStep = true;  // unless this step is made, whoever holds the mutex wakes the thread afterwards
   struct Step {
-    explicit Step(HvMutex& mutex) : mutex(mutex), hasIt(mutex.Try(tookIt)) {}
+    explicit Step(AudioQueueObject& queue) : queue(queue), hasMutex(queue.mConverterResetMutex.Try(tookIt)) {}
     ~Step() {
-      if (tookIt) mutex.Unlock();
+      if (tookIt) queue.EndConverterHold();
     }
-    HvMutex& mutex;
+    AudioQueueObject& queue;
     bool tookIt = false;
-    bool hasIt;
-  } const step(mConverterResetMutex);
-  if (!step.hasIt) return StepResult::kIdle;
+    const bool hasMutex;
+  } const step(*this);
+  if (!step.hasMutex) return StepResult::kIdle;
   mMissedStep = false;
 
   ConverterConnection* converter = Converter();

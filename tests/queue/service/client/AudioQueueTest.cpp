@@ -135,6 +135,18 @@ TEST_P(AudioQueue, StopAndResetHandAllBuffersBackBeforeTheyReturn) {
   }
 }
 
+TEST_P(AudioQueue, CallbackMayDisposeOfItsQueue) {
+  TestQueue queue;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(queue.Enqueue(queue.NewBuffer()), 0);
+  queue.then = [&](AudioQueueBufferRef buffer) {
+    EXPECT_EQ(AudioQueueDispose(queue.ref, true), 0);
+    EXPECT_EQ(buffer->byteSize, 4000u);  // until it returns
+  };
+  EXPECT_EQ(AudioQueueReset(queue.ref), 0);
+  usleep(20'000);
+  EXPECT_EQ(queue.returned, 1);
+}
+
 TEST_P(AudioQueue, BuffersBelongToTheirQueue) {
   TestQueue queue, other;
   AudioQueueBufferRef buffer = queue.NewBuffer();

@@ -78,6 +78,22 @@ TEST_F(QueueServerRig, FadesAnInterruptedProcessOutAndInAgain) {
   device.SetClock(TestDevice::Clock::kStepped);
 }
 
+TEST_F(QueueServerRig, CanBeEndedAndStartedAgain) {
+  for (int i = 0; i < 3; ++i) {
+    PlayerQueue queue;
+    queue.then = [&](AudioQueueBufferRef buffer) { AudioQueueEnqueueBuffer(queue.ref, buffer, 0, nullptr); };
+    for (int buffers = 0; buffers < 3; ++buffers) queue.Enqueue(Noise(2 * 1000));
+    ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+    device.Step(3);
+    device.StepUntilReturned([] {
+      AudioQueueServerTeardown();
+      return 0;
+    });
+    EXPECT_EQ(AudioQueuePause(queue.ref), kQueueError_Gone);
+    ASSERT_EQ(AudioQueueServerInit(nullptr, nullptr), 0);
+  }
+}
+
 TEST_F(QueueServerRig, MutesAProcess) {
   PlayerQueue queue;
   queue.Enqueue(Samples(2 * 20000, 5000));

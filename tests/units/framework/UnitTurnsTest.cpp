@@ -1,0 +1,177 @@
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "platform/threads/Thread.h"
+#include "support/Units.h"
+#include "units/framework/AUBase.h"
+
+using testing::Each;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr UInt32 kFrames = 64;
+
+/// Passes its input on. Its formats may change at any time, and a test may act in the middle of a reset.
+class Relay : public AUBase {
+ public:
+  explicit Relay(AudioComponentInstance instance) : AUBase(instance, 1, 1) {
+    UseSamples(HvStreamBasicDescription::kFloat32);
+  }
+  static inline std::function<void()> sDuringReset;
+
+  bool StreamFormatWritable(UInt32, UInt32) override { return true; }
+  void CanSetMaxFrames() override {}
+  void Reset(UInt32 scope, UInt32 element) override {
+    if (sDuringReset) std::exchange(sDuringReset, nullptr)();
+    AUBase::Reset(scope, element);
+  }
+  OSStatus Render(UInt32& flags, const AudioTimeStamp& time, UInt32 frames) override {
+    if (const OSStatus status = Input(0).PullInput(flags, time, 0, frames)) return status;
+    Input(0).Buffers().CopyContentsTo(Output(0).GetBufferList());
+    return 0;
+  }
+  OSStatus ProcessBufferLists(UInt32&, const AudioBufferList&, AudioBufferList&, UInt32) override { return 0; }
+  OSStatus ComplexRender(UInt32&, const AudioTimeStamp&, UInt32, UInt32 packets, UInt32* outPackets,
+                         AudioStreamPacketDescription*, AudioBufferList&, void*, UInt32*) override {
+    *outPackets = packets;
+    return 0;
+  }
+};
+
+OSStatus Ones(void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames, AudioBufferList* data) {
+  for (AudioBuffer& buffer : Buffers(*data)) std::fill_n(static_cast<Float32*>(buffer.data), frames, 1);
+  return 0;
+}
+
+/// Waits for a lock of the application's.
+OSStatus Lock(void* lock, UInt32*, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList*) {
+  const std::lock_guard guard(*static_cast<std::mutex*>(lock));
+  return 0;
+}
+
+template <class Lookup = AUBaseLookup>
+Unit OpenRelay(AURenderCallback source, void* clientData = nullptr) {
+  Unit unit = OpenUnit<Relay, Lookup>();
+  EXPECT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{source, clientData}, kUnitScope_Input), 0);
+  EXPECT_EQ(AudioUnitInitialize(unit), 0);
+  return unit;
+}
+
+OSStatus Render(AudioUnit unit, Float64 time, AudioBufferList& data, UInt32* flags = nullptr) {
+  const AudioTimeStamp stamp = SampleTime(time);
+  return AudioUnitRender(unit, flags, &stamp, 0, kFrames, &data);
+}
+
+TEST(UnitTurnsThreads, OfflineRendersWaitForChanges) {
+  const Unit unit = OpenRelay(Ones);
+  std::atomic<bool> isDone{false};
+  std::atomic<int> changes{0};
+  std::thread editor([&] {
+    for (; !isDone; ++changes) {
+      EXPECT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
+      EXPECT_EQ(unit.Set<UInt32>(kUnitProperty_MaximumFramesPerSlice, 512 + changes % 9), 0);
+      EXPECT_EQ(unit.Set(kUnitProperty_SampleRate, 44100.0 + changes % 9, kUnitScope_Output), 0);
+    }
+  });
+  Samples samples(2, kFrames);
+  for (int i = 0; i < 5000 || changes < 100; ++i) {
+    EXPECT_EQ(Render(unit, i * kFrames, samples.Prepare()), 0);
+    EXPECT_EQ(samples[1][0], 1) << i;
+  }
+  isDone = true;
+  editor.join();
+}
+
+TEST(UnitTurnsThreads, RealTimeRendersOfAPausedUnitAreSilent) {
+  const Unit unit = OpenRelay<AUBaseProcessLookup>(Ones), codec = OpenRelay<AUComplexOutputLookup>(Ones);
+  Samples own(2, 512, 5), processed(2, 512, 5);
+  BufferListStorage lent(2);
+  const auto render = [&] {
+    UInt32 flags = 0;
+    EXPECT_EQ(Render(unit, 0, own.Prepare(), &flags), 0);
+    EXPECT_EQ(flags, kRenderAction_OutputIsSilence);
+    for (const Float32 sample : std::span(own[1]).first(kFrames)) EXPECT_EQ(sample, 0);
+    EXPECT_EQ(own[1][kFrames], 5);
+    EXPECT_EQ(Render(unit, kFrames, lent.List()), 0);
+
+    const AudioTimeStamp time = SampleTime(0);
+    AudioBufferList& list = processed.Prepare();
+    EXPECT_EQ(AudioUnitProcess(unit, nullptr, &time, kFrames, &list), 0);
+    EXPECT_EQ(list.buffers[1].dataByteSize, kFrames * sizeof(Float32));
+  };
+  Relay::sDuringReset = [&] {
+    std::thread([&] {
+      SetThreadPolicy(CurrentThread(), {.timeConstraint = true});
+      render();
+    }).join();
+    render();  // on the thread that has paused it
+  };
+  ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
+  // What was lent stays.
+  ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_MaximumFramesPerSlice, 100000), 0);
+  EXPECT_EQ(lent[1].dataByteSize, kFrames * sizeof(Float32));
+  EXPECT_THAT(std::span(static_cast<const Float32*>(lent[1].data), kFrames), Each(0));
+
+  // Zeros would be no packets.
+  const auto renderPackets = [&](UInt32& packets) {
+    const AudioTimeStamp time = SampleTime(0);
+    return AudioUnitComplexRender(codec, nullptr, &time, 0, 3, &packets, nullptr, &own.Prepare(), nullptr, nullptr);
+  };
+  UInt32 packets = 7;
+  Relay::sDuringReset = [&] { EXPECT_EQ(renderPackets(packets), kUnitError_CannotDoInCurrentContext); };
+  ASSERT_EQ(AudioUnitReset(codec, kUnitScope_Global, 0), 0);
+  EXPECT_EQ(packets, 0);
+  EXPECT_EQ(renderPackets(packets), 0);
+  EXPECT_EQ(packets, 3);
+}
+
+TEST(UnitTurnsThreads, ChangesGiveUpWhenTheRenderWaitsForTheirCaller) {
+  std::mutex application;
+  std::optional<Unit> unit = OpenRelay(Lock, &application);
+  std::unique_lock lock(application);
+  std::atomic<bool> isRendering{false};
+  std::thread device([&, handle = AudioUnit(*unit)] {
+    Samples samples(2, kFrames);
+    isRendering = true;
+    EXPECT_EQ(Render(handle, 0, samples.Prepare()), 0);
+  });
+  while (!isRendering) std::this_thread::yield();
+  std::this_thread::sleep_for(std::chrono::milliseconds(10));
+
+  EXPECT_EQ(AudioUnitReset(*unit, kUnitScope_Global, 0), kUnitError_CannotDoInCurrentContext);
+  EXPECT_EQ(AudioUnitUninitialize(*unit), kUnitError_CannotDoInCurrentContext);
+  EXPECT_EQ(unit->Set<UInt32>(kUnitProperty_MaximumFramesPerSlice, 99), kUnitError_CannotDoInCurrentContext);
+  EXPECT_EQ(unit->Get<UInt32>(kUnitProperty_MaximumFramesPerSlice), 1156);
+
+  // The unit's memory is in use as long as the render lasts.
+  std::thread disposal([&] { unit.reset(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(700));
+  lock.unlock();
+  device.join();
+  disposal.join();
+}
+
+TEST(UnitTurnsThreads, ListenersMayWaitForOtherCallers) {
+  const Unit unit = OpenRelay(Ones);
+  struct Heard {
+    const Unit& unit;
+    std::vector<UInt32> rates{};
+  } heard{unit};
+  constexpr AudioUnitPropertyListener listener = [](void* client, AudioUnit, UInt32, UInt32 scope, UInt32) {
+    auto& [unit, rates] = *static_cast<Heard*>(client);
+    std::thread([&] { rates.push_back(unit.Get<Float64>(kUnitProperty_SampleRate, scope)); }).join();
+  };
+  ASSERT_EQ(AudioUnitAddPropertyListener(unit, kUnitProperty_StreamFormat, listener, &heard), 0);
+  ASSERT_EQ(unit.Set(kUnitProperty_SampleRate, 48000.0, kUnitScope_Output), 0);
+  ASSERT_EQ(unit.Set(kUnitProperty_SampleRate, 32000.0, kUnitScope_Input), 0);
+  EXPECT_THAT(heard.rates, ElementsAre(48000, 32000));
+}
+
+}  // namespace
