@@ -140,12 +140,14 @@ TEST_F(Nodes, PassCodedPacketsOn) {
   ASSERT_EQ(node.AddIOClient(packets), 0);
   EXPECT_EQ(packets.ioFormat.formatID, TreatCAC3AsPCM() ? kFormatID_LinearPCM : kFormatID_CodedAC3);
   ASSERT_EQ(device.StepUntilReturned([&] { return node.AddRunningClient(packets, true); }), 0);
-  device.Step(3);
+  device.Step(20);  // silent ones among them, until the node knows the device
+  device.ForgetOutput();
+  const SInt64 first = packets.position;
+  device.Step(4);
   const auto output = device.Output<SInt16>(1);
-  const size_t start = std::ranges::find(output, 1) - output.begin() - 1;  // silent until the node knows the device
-  ASSERT_GE(output.size(), start + 4 * 3072);
-  for (size_t i = 0; start + i < output.size(); ++i) {
-    ASSERT_EQ(output[start + i], static_cast<SInt16>(i / 2 * 31 + i % 2)) << i;
+  ASSERT_EQ(output.size(), 4u * 3072);
+  for (size_t i = 0; i < output.size(); ++i) {
+    ASSERT_EQ(output[i], static_cast<SInt16>((first + i / 2) * 31 + i % 2)) << i;
   }
   node.RemoveIOClient(packets);
   EXPECT_FALSE(device.IsRunning());
