@@ -97,8 +97,7 @@ TEST_F(Nodes, WaitForTheEndOfARouteChange) {
   EXPECT_FALSE(device.IsRunning());
   device.StepUntilReturned([] { AQMERestartIOFollowingRouteChange(); });
   EXPECT_TRUE(device.IsRunning());
-  device.Step(3);
-  EXPECT_GT(player.position, 0);
+  EXPECT_TRUE(Eventually([&] { return device.Step() && player.position > 0; }));
   device.StepUntilReturned([&] { node->RemoveIOClient(player); });
   AQMEStopFreewheeling();
   EXPECT_FALSE(device.IsRunning());
@@ -127,6 +126,38 @@ TEST_F(Nodes, BalanceNoticesReachThem) {
   AQMEStopFreewheeling();
   manager.ReleaseAQIONode(node);
   unsetenv("SONORIX_CONFIG_DIR");
+}
+
+/// A device for system sounds has players move to it. In the same hardware it runs along with the default one.
+TEST_F(Nodes, FollowTheDeviceForSystemSounds) {
+  AQIONode* const node = manager.FindAQIONode(false, kPseudoDevice_DefaultOutput);
+  Player beeps(Silence), music(Silence);
+  beeps.flags = kTopology_FollowsSystemDevice;
+  node->AddIOClient(beeps);
+  node->AddIOClient(music);
+  {
+    TestDevice system(kSystemSoundsDeviceUID, TestDevice::Clock::kHost);
+    ASSERT_TRUE(Eventually([&] { return beeps.systemDeviceChanges > 0; }));
+    EXPECT_EQ(music.systemDeviceChanges, 0u);
+    AQIONode* const systemNode = manager.FindAQIONode(false, kPseudoDevice_SystemOutput);
+    EXPECT_NE(systemNode, node);
+    EXPECT_EQ(systemNode->GetRealAudioDeviceID(), system.ID());
+    manager.ReleaseAQIONode(systemNode);
+
+    EXPECT_EQ(device.StepUntilReturned([&] { return node->AddRunningClient(music, true); }), 0);
+    EXPECT_TRUE(system.IsRunning());
+    device.StepUntilReturned([&] { node->RemoveRunningClient(music, true); });
+    AQMEStopFreewheeling();
+    EXPECT_FALSE(system.IsRunning());
+    beeps.systemDeviceChanges = 0;
+  }
+  EXPECT_TRUE(Eventually([&] {
+    AQIONode* const found = manager.FindAQIONode(false, kPseudoDevice_SystemOutput);
+    manager.ReleaseAQIONode(found);
+    return found == node;
+  }));
+  for (Player* player : {&beeps, &music}) node->RemoveIOClient(*player);
+  manager.ReleaseAQIONode(node);
 }
 
 /// Coded sound reaches a digital output byte for byte, while others play on the same device.

@@ -109,6 +109,8 @@ TEST_F(Processors, UnknownOnesAreRefused) {
   EXPECT_EQ(stage.node.SetProcessingFeatureEnabled(slow, kProcessor_Equalizer, true),
             kQueueError_ProcessorNotSupported);
   stage.node.RemoveIOClient(slow);
+  slow.flags = kTopology_VoiceProcessing;
+  EXPECT_EQ(stage.node.AddIOClient(slow), kQueueError_ProcessorNotSupported);
   EXPECT_EQ(stage.node.SetProcessingFeatureEnabled(slow, kProcessor_Equalizer, true), kQueueError_NoParameterTarget);
 }
 
