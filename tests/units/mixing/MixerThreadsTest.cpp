@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -29,11 +30,10 @@ class Listener {
           Samples samples(2, kFrames);
           for (Float64 time = 0; !mStop; time += kFrames) {
             const AudioTimeStamp stamp = SampleTime(time);
-            ASSERT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, kFrames, &samples.Prepare()), 0);
-            for (const Float32 sample : samples[0]) {
-              ASSERT_GE(sample, lowest - 1e-4);
-              ASSERT_LE(sample, highest + 1e-4);
-            }
+            EXPECT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, kFrames, &samples.Prepare()), 0);
+            const auto [least, most] = std::ranges::minmax(samples[0]);
+            EXPECT_GE(least, lowest - 1e-4);
+            EXPECT_LE(most, highest + 1e-4);
             ++mRenders;
           }
         }) {}
@@ -73,7 +73,7 @@ TEST(MixerThreads, AnInputChangesWhileAnotherPlaysOn) {
   setFormat({48000, kFloat32, 2, false}, 0);
   play(Fill<Float32, 25>, 0);
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
-  const Listener listener(unit, 0.25, 0.75);
+  const Listener listener(unit, 0.25, 1.25);  // a long render may still have one sound and have the next one, too
   const struct {
     Format format;
     AURenderCallback procedure;
