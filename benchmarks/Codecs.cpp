@@ -1,6 +1,8 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <ctime>
 
 #include "codecs/Handles.h"
 #include "codecs/Media.h"
@@ -90,6 +92,49 @@ void Libavcodec(benchmark::State& state, const Kind& kind) {
   state.SetItemsProcessed(frames);
 }
 
+Float64 ProcessorSeconds() {
+  timespec time;
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+  return static_cast<Float64>(time.tv_sec) + static_cast<Float64>(time.tv_nsec) / 1e9;
+}
+
+/// An audio queue decodes the whole recording ahead. An iteration is that of the others, so that the times compare.
+void Queue(benchmark::State& state, const Kind& kind) {
+  setenv("SONORIX_DEVICE", "null", 1);
+  AudioQueueServerInit(nullptr, nullptr);
+  const Media& media = MediaOf(kind);
+  AudioQueueRef queue = nullptr;
+  const auto ignore = [](void*, AudioQueueRef, AudioQueueBufferRef) {};
+  AudioQueueNewOutput(&media.format, ignore, nullptr, nullptr, nullptr, 0, &queue);
+  if (!media.cookie.empty()) {
+    AudioQueueSetProperty(queue, kQueueProperty_MagicCookie, media.cookie.data(), media.cookie.size());
+  }
+  const UInt32 room = kFrames + 44100;
+  AudioQueueSetProperty(queue, kQueueProperty_DecodeBufferFrames, &room, sizeof room);
+  Bytes bytes;
+  std::vector<AudioStreamPacketDescription> packets;
+  for (const Bytes& packet : media.packets) {
+    packets.push_back({static_cast<SInt64>(bytes.size()), 0, static_cast<UInt32>(packet.size())});
+    bytes.insert(bytes.end(), packet.begin(), packet.end());
+  }
+  AudioQueueBufferRef buffer = nullptr;
+  AudioQueueAllocateBuffer(queue, bytes.size(), &buffer);
+  std::ranges::copy(bytes, static_cast<UInt8*>(buffer->data));
+  buffer->byteSize = buffer->capacity;
+  for (auto _ : state) {
+    AudioQueueEnqueueBuffer(queue, buffer, packets.size(), packets.data());
+    const Float64 start = ProcessorSeconds();
+    UInt32 frames = 0;
+    if (AudioQueuePrime(queue, kFrames, &frames) != 0 || frames < kFrames) state.SkipWithError("does not decode");
+    state.SetIterationTime((ProcessorSeconds() - start) * kFramesAtOnce / frames);
+    AudioQueueStop(queue, true);
+  }
+  AudioQueueDispose(queue, true);
+  AudioQueueServerTeardown();
+}
+
+BENCHMARK_CAPTURE(Queue, AACToInt16, kAAC)->UseManualTime()->Iterations(20);
+BENCHMARK_CAPTURE(Queue, MP3ToInt16, kMP3)->UseManualTime()->Iterations(20);
 BENCHMARK_CAPTURE(Sonorix, AAC, kAAC, true);
 BENCHMARK_CAPTURE(Libavcodec, AAC, kAAC);
 BENCHMARK_CAPTURE(Sonorix, AACToInt16, kAAC, false);

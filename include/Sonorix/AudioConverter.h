@@ -17,6 +17,8 @@ typedef struct OpaqueAudioConverter* AudioConverterRef;
 typedef OSStatus (*AudioConverterInputProc)(AudioConverterRef converter, UInt32* ioPackets, AudioBufferList* ioData,
                                             AudioStreamPacketDescription** outPacketDescriptions, void* clientData);
 
+/* Frames at the ends that are no part of the recording. A decoder that is given them leaves them out; an encoder tells
+   what it has put there. */
 typedef struct AudioConverterPrimeInfo {
   UInt32 leadingFrames;
   UInt32 trailingFrames;

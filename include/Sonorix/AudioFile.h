@@ -56,7 +56,8 @@ enum {
   kFileError_InvalidCookie = -206 /* what completes an AAC format is malformed or unknown */
 };
 
-/* What AudioFileGetProperty answers. The caller releases QL references.
+/* What AudioFileGetProperty answers. The caller releases QL references. A file without markers has a marker list of
+   size 0 and leaves the caller's memory as it is.
 
    The keys and values of info dictionaries are strings: "title", "subtitle", "artist", "album", "composer",
    "lyricist", "track number", "year", "genre", "tempo", "key signature", "comments", "copyright", "ISRC",

@@ -40,6 +40,7 @@ enum {
   kUnitSubtype_Distortion = 0x64697374,        /* 'dist' */
   kUnitSubtype_PeakLimiter = 0x6C6D7472,       /* 'lmtr' */
   kUnitSubtype_DynamicsProcessor = 0x64636D70, /* 'dcmp': a compressor and a gate */
+  kUnitSubtype_MatrixReverb = 0x72766232,      /* 'rvb2' */
   /* In the media server only. */
   kUnitSubtype_Biquad = 0x70627164,    /* 'pbqd' */
   kUnitSubtype_Volume = 0x766F6C75,    /* 'volu' */
@@ -276,6 +277,16 @@ enum {
   kDynamicsParameter_OutputLevel = 3000
 };
 
+enum {
+  kReverbParameter_DryWetMix = 0,    /* percent; half a percent at first */
+  kReverbParameter_Gain = 1,         /* dB, of the echoes */
+  kReverbParameter_MinDelayTime = 2, /* seconds, as all times */
+  kReverbParameter_MaxDelayTime = 3,
+  kReverbParameter_LowDecayTime = 4,
+  kReverbParameter_HighDecayTime = 5,
+  kReverbParameter_RandomizeReflections = 6 /* 1 to 1000: another room of the same size */
+};
+
 typedef struct AudioUnitParameterHistoryInfo {
   Float32 updatesPerSecond;
   Float32 historySeconds;
@@ -317,7 +328,7 @@ enum {
   kUnitProperty_ParameterInfo = 4,                /* AudioUnitParameterInfo; the element is the parameter */
   kUnitProperty_CPULoad = 6,                      /* Float32 */
   kUnitProperty_StreamFormat = 8,                 /* AudioStreamBasicDescription */
-  kUnitProperty_ReverbRoom = 10,                  /* UInt32: 0 to 12 */
+  kUnitProperty_ReverbRoom = 10,                  /* UInt32: of the 3D mixer, 0 to 12 */
   kUnitProperty_ElementCount = 11,                /* UInt32 */
   kUnitProperty_Latency = 12,                     /* Float64: seconds */
   kUnitProperty_ChannelConfigurations = 13,       /* AUChannelInfo[] */
@@ -336,7 +347,7 @@ enum {
   kUnitProperty_PresentPreset = 36,               /* AUPreset */
   kUnitProperty_ShouldAllocateBuffer = 51,        /* UInt32 */
   kUnitProperty_ParameterHistoryInfo = 53,        /* AudioUnitParameterHistoryInfo; the element is the parameter */
-  kUnitProperty_HasReverb = 1005,                 /* UInt32 */
+  kUnitProperty_HasReverb = 1005,                 /* UInt32: of the 3D mixer */
   kUnitProperty_IsRunning = 2001,                 /* UInt32: of an output unit */
   kUnitProperty_ChannelMap = 2002,                /* SInt32[]: an input channel for each output channel, or -1 */
   kUnitProperty_StartInputTimeAtZero = 2007,      /* UInt32: instead of at the time of the first output */

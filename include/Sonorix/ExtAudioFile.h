@@ -3,7 +3,8 @@
 
 /* Audio files that are read and written in the linear-PCM format that the application wants, whatever format they
    hold. Set that client data format first: without one a file gives and takes its own data, a packet at a time when it
-   is compressed. One thread at a time uses a file. */
+   is compressed. A new client format takes a file that is read back to its first frame. One thread at a time uses a
+   file. */
 
 #include <Sonorix/AudioConverter.h>
 #include <Sonorix/AudioFile.h>
@@ -64,6 +65,8 @@ SONORIX_EXPORT OSStatus ExtAudioFileWrite(ExtAudioFileRef file, UInt32 numberFra
 /* For threads that must not wait: the frames are kept and written by another thread. Call it once with 0 frames and
    no data first, on a thread that may wait, to prepare. Reports what went wrong with earlier frames. */
 SONORIX_EXPORT OSStatus ExtAudioFileWriteAsync(ExtAudioFileRef file, UInt32 numberFrames, const AudioBufferList* data);
+/* Only for files that are read. The frame is one of the file, at the file's sample rate; with a client format of
+   another rate Tell counts on from it in the client's frames. */
 SONORIX_EXPORT OSStatus ExtAudioFileSeek(ExtAudioFileRef file, SInt64 frame);
 SONORIX_EXPORT OSStatus ExtAudioFileTell(ExtAudioFileRef file, SInt64* outFrame);
 

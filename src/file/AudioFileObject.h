@@ -16,6 +16,8 @@
 /// ScanForPackets; then everything about packets is answered here.
 class AudioFileObject {
  public:
+  using PropertyRow = AudioFileProperty;
+
   explicit AudioFileObject(OSType fileType) : mFileType(fileType) {}
   virtual ~AudioFileObject() = default;
   AudioFileObject(const AudioFileObject&) = delete;
@@ -193,12 +195,8 @@ class AudioFileObject {
   Float64 EstimatePacketSize() const;
 
   // Behind the rows of the property table.
-  const AudioStreamBasicDescription& GetDataFormat() { return mDataFormat; }
-  SInt64 GetDataOffset() { return mDataOffset; }
   OSType GetFileType() { return mFileType; }
   UInt32 GetIsOptimized() { return mIsOptimized; }
-  UInt32 GetDeferSizeUpdates() { return mDeferSizeUpdates; }
-  void SetDeferSizeUpdates(UInt32 defer) { mDeferSizeUpdates = defer; }
   void LowerNumBytes(SInt64 count);
   void LowerNumPackets(SInt64 count);
   UInt32 IsAtEnd() { return mDataSource->GetPos() >= mDataOffset + GetNumBytes(); }
@@ -206,7 +204,6 @@ class AudioFileObject {
   SInt32 GetSourceBitDepthOrBits();
   void GetWholeChannelLayout(UInt32& ioSize, void* outLayout);
   void GetClearedRegionList(UInt32& ioSize, void* outList);
-  void GetLyricsString(UInt32& ioSize, void* outString);
   QLRef CopyInfoDictionary();
   void TakeInfoDictionary(QLDictionaryRef dictionary) { SetInfoDictionary(HvDictionary(dictionary)); }
   QLRef CopySoundCheckDictionary();

@@ -5,67 +5,58 @@
 const AudioFileProperty* AudioFileObject::FindProperty(UInt32 id) {
   using Self = AudioFileObject;
   static constexpr AudioFileProperty kProperties[] = {
-      {kFileProperty_NumberBytes, sizeof(SInt64), FileCall<&Self::GetNumBytes>, FileCall<&Self::LowerNumBytes>},
-      {kFileProperty_NumberPackets, sizeof(SInt64), FileCall<&Self::GetNumPackets>, FileCall<&Self::LowerNumPackets>},
-      {kFileProperty_DataFormat, sizeof(AudioStreamBasicDescription), FileCall<&Self::GetDataFormat>,
-       FileCall<&Self::UpdateDataFormat>},
-      {kFileProperty_DeferSizeUpdates, sizeof(UInt32), FileCall<&Self::GetDeferSizeUpdates>,
-       FileCall<&Self::SetDeferSizeUpdates>},
-      {kFileProperty_DataOffset, sizeof(SInt64), FileCall<&Self::GetDataOffset>},
-      {kFileProperty_FileType, sizeof(OSType), FileCall<&Self::GetFileType>},
-      {kFileProperty_IsOptimized, sizeof(UInt32), FileCall<&Self::GetIsOptimized>},
-      {kFileProperty_MaximumPacketSize, sizeof(UInt32), FileCall<&Self::FindMaximumPacketSize>},
-      {kFileProperty_PacketSizeUpperBound, sizeof(UInt32), FileCall<&Self::GetPacketSizeUpperBound>},
-      {kFileProperty_BitRate, sizeof(UInt32), FileCall<&Self::GetBitRate>},
-      {kFileProperty_EstimatedDuration, sizeof(Float64), FileCall<&Self::GetEstimatedDuration>},
-      {kFileProperty_IsAtEnd, sizeof(UInt32), FileCall<&Self::IsAtEnd>},
-      {kFileProperty_SourceBitDepth, sizeof(SInt32), FileCall<&Self::GetSourceBitDepthOrBits>,
-       FileCall<&Self::SetSourceBitDepth>, FileCall<&Self::GetSourceBitDepthSize>},
-      {kFileProperty_PacketToFrame, sizeof(AudioFileFrameTranslation), FileCall<&Self::PacketToFrame>},
-      {kFileProperty_FrameToPacket, sizeof(AudioFileFrameTranslation), FileCall<&Self::FrameToPacket>},
-      {kFileProperty_PacketToByte, sizeof(AudioBytePacketTranslation), FileCall<&Self::PacketToByte>},
-      {kFileProperty_ByteToPacket, sizeof(AudioBytePacketTranslation), FileCall<&Self::ByteToPacket>},
-      {kFileProperty_InfoDictionary, sizeof(QLDictionaryRef), FileCall<&Self::CopyInfoDictionary>,
-       FileCall<&Self::TakeInfoDictionary>, FileCall<&Self::GetInfoDictionarySize>},
-      {kFileProperty_SoundCheckDictionary, sizeof(QLDictionaryRef), FileCall<&Self::CopySoundCheckDictionary>,
-       FileCall<&Self::TakeSoundCheckDictionary>, FileCall<&Self::GetSoundCheckDictionarySize>},
-      {kFileProperty_Lyrics, 0, FileCall<&Self::GetLyricsString>, nullptr,
-       [](AudioFileObject&) {
-         return AudioFileValueInfo{sizeof(QLStringRef), false};
-       }},
-      {kFileProperty_ChannelLayout, 0, FileCall<&Self::GetWholeChannelLayout>, FileCall<&Self::SetChannelLayout>,
-       FileCall<&Self::GetChannelLayoutSize>},
-      {kFileProperty_MagicCookie, 0, FileCall<&Self::GetMagicCookieData>, FileCall<&Self::SetMagicCookieData>,
-       FileCall<&Self::GetMagicCookieDataSize>},
-      {kFileProperty_MarkerList, 0, FileCall<&Self::GetMarkerList>, FileCall<&Self::SetMarkerList>,
-       FileCall<&Self::GetMarkerListSize>},
-      {kFileProperty_RegionList, 0, FileCall<&Self::GetClearedRegionList>, FileCall<&Self::SetRegionList>,
-       FileCall<&Self::GetRegionListSize>},
-      {kFileProperty_FormatList, 0, FileCall<&Self::GetFormatList>, FileCall<&Self::SetFormatList>,
-       FileCall<&Self::GetFormatListInfo>},
+      Property<&Self::GetNumBytes, &Self::LowerNumBytes>(kFileProperty_NumberBytes),
+      Property<&Self::GetNumPackets, &Self::LowerNumPackets>(kFileProperty_NumberPackets),
+      Property<&Self::mDataFormat, &Self::UpdateDataFormat>(kFileProperty_DataFormat),
+      Property<&Self::mDeferSizeUpdates, &Self::mDeferSizeUpdates>(kFileProperty_DeferSizeUpdates),
+      Property<&Self::mDataOffset>(kFileProperty_DataOffset),
+      Property<&Self::GetFileType>(kFileProperty_FileType),
+      Property<&Self::GetIsOptimized>(kFileProperty_IsOptimized),
+      Property<&Self::FindMaximumPacketSize>(kFileProperty_MaximumPacketSize),
+      Property<&Self::GetPacketSizeUpperBound>(kFileProperty_PacketSizeUpperBound),
+      Property<&Self::GetBitRate>(kFileProperty_BitRate),
+      Property<&Self::GetEstimatedDuration>(kFileProperty_EstimatedDuration),
+      Property<&Self::IsAtEnd>(kFileProperty_IsAtEnd),
+      Property<&Self::GetSourceBitDepthOrBits, &Self::SetSourceBitDepth, &Self::GetSourceBitDepthSize>(
+          kFileProperty_SourceBitDepth),
+      Property<&Self::PacketToFrame>(kFileProperty_PacketToFrame),
+      Property<&Self::FrameToPacket>(kFileProperty_FrameToPacket),
+      Property<&Self::PacketToByte>(kFileProperty_PacketToByte),
+      Property<&Self::ByteToPacket>(kFileProperty_ByteToPacket),
+      Property<&Self::CopyInfoDictionary, &Self::TakeInfoDictionary, &Self::GetInfoDictionarySize>(
+          kFileProperty_InfoDictionary),
+      Property<&Self::CopySoundCheckDictionary, &Self::TakeSoundCheckDictionary, &Self::GetSoundCheckDictionarySize>(
+          kFileProperty_SoundCheckDictionary),
+      Property<&Self::GetLyrics>(kFileProperty_Lyrics, {.room = PropertyRoom::kEnough}),
+      PropertyInPlace<&Self::GetWholeChannelLayout, &Self::SetChannelLayout, &Self::GetChannelLayoutSize>(
+          kFileProperty_ChannelLayout),
+      PropertyInPlace<&Self::GetMagicCookieData, &Self::SetMagicCookieData, &Self::GetMagicCookieDataSize>(
+          kFileProperty_MagicCookie),
+      PropertyInPlace<&Self::GetMarkerList, &Self::SetMarkerList, &Self::GetMarkerListSize>(kFileProperty_MarkerList),
+      PropertyInPlace<&Self::GetClearedRegionList, &Self::SetRegionList, &Self::GetRegionListSize>(
+          kFileProperty_RegionList),
+      PropertyInPlace<&Self::GetFormatList, &Self::SetFormatList, &Self::GetFormatListInfo>(kFileProperty_FormatList),
   };
-  return FindFileProperty(kProperties, id);
+  return ::FindProperty(kProperties, id);
 }
 
 AudioFileValueInfo AudioFileObject::GetPropertyInfo(UInt32 id) {
   const AudioFileProperty* property = FindProperty(id);
   if (!property) Throw(kFileError_UnsupportedProperty);
-  return property->info ? property->info(*this) : AudioFileValueInfo{property->size, property->set != nullptr};
+  return property->Info(*this);
 }
 
 void AudioFileObject::GetProperty(UInt32 id, UInt32& ioSize, void* outValue) {
   const AudioFileProperty* property = FindProperty(id);
-  if (!property || !property->get) Throw(kFileError_UnsupportedProperty);
-  if (property->size != 0 && ioSize != property->size) Throw(kFileError_BadPropertySize);
-  property->get(*this, ioSize, outValue);
+  if (!property) Throw(kFileError_UnsupportedProperty);
+  property->Get(*this, ioSize, outValue);
 }
 
 void AudioFileObject::SetProperty(UInt32 id, UInt32 size, const void* value) {
   const AudioFileProperty* property = FindProperty(id);
-  if (!CanWrite() && !(property && property->settableWhenReadOnly)) Throw(kFileError_Permissions);
-  if (!property || !property->set) Throw(kFileError_UnsupportedProperty);
-  if (property->size != 0 && size != property->size) Throw(kFileError_BadPropertySize);
-  property->set(*this, size, value);
+  if (!CanWrite() && !(property && property->rules.settableWhenReadOnly)) Throw(kFileError_Permissions);
+  if (!property) Throw(kFileError_UnsupportedProperty);
+  property->Set(*this, {static_cast<const UInt8*>(value), size});
 }
 
 void AudioFileObject::LowerNumBytes(SInt64 count) {
@@ -115,13 +106,6 @@ void AudioFileObject::GetWholeChannelLayout(UInt32& ioSize, void* outLayout) {
 void AudioFileObject::GetClearedRegionList(UInt32& ioSize, void* outList) {
   std::memset(outList, 0, ioSize);
   GetRegionList(ioSize, outList);
-}
-
-void AudioFileObject::GetLyricsString(UInt32& ioSize, void* outString) {
-  if (ioSize < sizeof(QLStringRef)) Throw(kFileError_BadPropertySize);
-  ioSize = sizeof(QLStringRef);
-  const auto lyrics = GetLyrics().Release<QLStringRef>();
-  std::memcpy(outString, &lyrics, sizeof lyrics);
 }
 
 QLRef AudioFileObject::CopyInfoDictionary() {

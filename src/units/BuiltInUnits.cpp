@@ -4,7 +4,7 @@ extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerU
 extern const BuiltInUnit kSimpleTimeUnit, kOverlapAddTimeUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
-    kPeakLimiterUnit, kDynamicsProcessorUnit;
+    kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit;
 
 std::span<const BuiltInUnit* const> BuiltInUnits() {
   static constexpr const BuiltInUnit* kUnits[] = {
@@ -33,6 +33,7 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kDistortionUnit,
       &kPeakLimiterUnit,
       &kDynamicsProcessorUnit,
+      &kMatrixReverbUnit,
   };
   return kUnits;
 }

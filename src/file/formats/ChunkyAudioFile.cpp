@@ -18,10 +18,10 @@ constexpr UInt32 kContainerHeaderSize = 12;
 
 const AudioFileProperty* ChunkyAudioFile::FindProperty(UInt32 id) {
   static constexpr AudioFileProperty kProperties[] = {
-      {kFileProperty_ChunkIDs, 0, FileCall<&ChunkyAudioFile::GetChunkIDList>, nullptr,
-       FileCall<&ChunkyAudioFile::GetChunkIDsSize>},
+      PropertyInPlace<&ChunkyAudioFile::GetChunkIDList, nullptr, &ChunkyAudioFile::GetChunkIDsSize>(
+          kFileProperty_ChunkIDs),
   };
-  const AudioFileProperty* property = FindFileProperty(kProperties, id);
+  const AudioFileProperty* property = ::FindProperty(kProperties, id);
   return property ? property : AudioFileObject::FindProperty(id);
 }
 

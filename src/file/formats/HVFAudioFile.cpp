@@ -35,12 +35,12 @@ HVFAudioFile::HVFAudioFile(OSType fileType)
 const AudioFileProperty* HVFAudioFile::FindProperty(UInt32 id) {
   using Self = HVFAudioFile;
   static constexpr AudioFileProperty kProperties[] = {
-      {kFileProperty_PacketTableInfo, 0, FileCall<&Self::GetPacketTableInfo>, FileCall<&Self::SetPacketTableInfo>,
-       FileCall<&Self::GetPacketTableInfoSize>},
-      {kFileProperty_ReserveDuration, sizeof(Float64), FileCall<&Self::GetReserveDuration>,
-       FileCall<&Self::SetReserveDuration>, FileCall<&Self::GetReserveDurationSize>},
+      Property<&Self::GetFrameCounts, &Self::SetPacketTableInfo>(kFileProperty_PacketTableInfo,
+                                                                 {.room = PropertyRoom::kEnough}),
+      Property<&Self::GetReserveDuration, &Self::SetReserveDuration, &Self::GetReserveDurationSize>(
+          kFileProperty_ReserveDuration),
   };
-  const AudioFileProperty* property = FindFileProperty(kProperties, id);
+  const AudioFileProperty* property = ::FindProperty(kProperties, id);
   return property ? property : ChunkyAudioFile::FindProperty(id);
 }
 

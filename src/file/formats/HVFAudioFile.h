@@ -62,9 +62,7 @@ class HVFAudioFile : public ChunkyAudioFile {
   void AdjustPrimingForMultiLayerCodecs();
   SInt64 CountFrames() const;
   AudioFilePacketTableInfo GetFrameCounts();
-  void GetPacketTableInfo(UInt32& ioSize, void* outInfo);
-  void SetPacketTableInfo(UInt32 size, const void* info);
-  AudioFileValueInfo GetPacketTableInfoSize() { return {sizeof(AudioFilePacketTableInfo), true}; }
+  void SetPacketTableInfo(const AudioFilePacketTableInfo& changed);
 
   Float64 GetReserveDuration();
   void SetReserveDuration(Float64 seconds);

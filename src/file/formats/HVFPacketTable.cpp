@@ -93,13 +93,9 @@ Float64 HVFAudioFile::GetEstimatedDuration() {
   return static_cast<Float64>(GetFrameCounts().validFrames) / mDataFormat.sampleRate;
 }
 
-void HVFAudioFile::GetPacketTableInfo(UInt32& ioSize, void* outInfo) { GiveRecord(GetFrameCounts(), ioSize, outInfo); }
-
-void HVFAudioFile::SetPacketTableInfo(UInt32 size, const void* info) {
-  const AudioFilePacketTableInfo old = GetFrameCounts();
-  if (size < sizeof old) Throw(kFileError_BadPropertySize);
+void HVFAudioFile::SetPacketTableInfo(const AudioFilePacketTableInfo& changed) {
   // The packets hold as many frames as before.
-  const auto changed = LoadNative<AudioFilePacketTableInfo>(info);
+  const AudioFilePacketTableInfo old = GetFrameCounts();
   const SInt64 frames = old.validFrames + old.primingFrames + old.remainderFrames;
   if (changed.validFrames != frames - changed.primingFrames - changed.remainderFrames) {
     Throw(kParameterError);

@@ -57,10 +57,10 @@ class MPEGAudioFile : public FrameFile {
   void UpdateInformationFrame();
 
   UInt32 GetAverageBitRate();
-  void GetPacketTableInfo(UInt32& ioSize, void* outInfo);
+  AudioFilePacketTableInfo GetPacketTableInfo();
   AudioFileValueInfo GetTagInfo();
-  void GetTag(UInt32& ioSize, void* outTag);
-  void SetTag(UInt32 size, const void* tag);
+  std::vector<UInt8> GetTag();
+  void SetTag(ByteSpan tag);
 
   MPEGPacketDesc mKind = {};  // what all frames have in common
   UInt32 mPacketSizeUpperBound = 1448;
@@ -88,14 +88,11 @@ class MPEGAudioFile : public FrameFile {
 const AudioFileProperty* MPEGAudioFile::FindProperty(UInt32 id) {
   using Self = MPEGAudioFile;
   static constexpr AudioFileProperty kProperties[] = {
-      {kFileProperty_BitRate, sizeof(UInt32), FileCall<&Self::GetAverageBitRate>},
-      {kFileProperty_PacketTableInfo, 0, FileCall<&Self::GetPacketTableInfo>, nullptr,
-       [](AudioFileObject&) {
-         return AudioFileValueInfo{sizeof(AudioFilePacketTableInfo), false};
-       }},
-      {kFileProperty_ID3Tag, 0, FileCall<&Self::GetTag>, FileCall<&Self::SetTag>, FileCall<&Self::GetTagInfo>},
+      Property<&Self::GetAverageBitRate>(kFileProperty_BitRate),
+      Property<&Self::GetPacketTableInfo>(kFileProperty_PacketTableInfo, {.room = PropertyRoom::kEnough}),
+      Property<&Self::GetTag, &Self::SetTag, &Self::GetTagInfo>(kFileProperty_ID3Tag, {.room = PropertyRoom::kEnough}),
   };
-  const AudioFileProperty* property = FindFileProperty(kProperties, id);
+  const AudioFileProperty* property = ::FindProperty(kProperties, id);
   return property ? property : AudioFileObject::FindProperty(id);
 }
 
@@ -218,9 +215,9 @@ Float64 MPEGAudioFile::GetEstimatedDuration() {
   return bitRate > 0 ? static_cast<Float64>(GetNumBytes()) * 8 / bitRate : 0;
 }
 
-void MPEGAudioFile::GetPacketTableInfo(UInt32& ioSize, void* outInfo) {
+AudioFilePacketTableInfo MPEGAudioFile::GetPacketTableInfo() {
   if (mPacketTableInfo.validFrames < 0) Throw(kFileError_InvalidChunk);
-  GiveRecord(mPacketTableInfo, ioSize, outInfo);
+  return mPacketTableInfo;
 }
 
 void MPEGAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {
@@ -239,17 +236,17 @@ AudioFileValueInfo MPEGAudioFile::GetTagInfo() {
   return {mTag ? mTag->Size() : 0, CanWrite() && mDataSource->GetSize() == 0};
 }
 
-void MPEGAudioFile::GetTag(UInt32& ioSize, void* outTag) {
+std::vector<UInt8> MPEGAudioFile::GetTag() {
   if (!mTag) Throw(kFileError_Unspecified);
-  GiveBytes(mTag->Read(), ioSize, outTag);
+  return mTag->Read();
 }
 
-void MPEGAudioFile::SetTag(UInt32 size, const void* tag) {
-  const bool isTag = size >= ID3TagBase::kTagHeaderSize && ID3TagBase(tag).Init();
+void MPEGAudioFile::SetTag(ByteSpan tag) {
+  const bool isTag = tag.size() >= ID3TagBase::kTagHeaderSize && ID3TagBase(tag.data()).Init();
   if (!isTag || !GetTagInfo().writable) Throw(kFileError_Unspecified);
-  mDataSource->WriteBytes(0, {static_cast<const UInt8*>(tag), size});
+  mDataSource->WriteBytes(0, tag);
   mTag = ID3FileTag::Open(*mDataSource, 0);
-  mDataOffset = size;
+  mDataOffset = static_cast<SInt64>(tag.size());
 }
 
 void MPEGAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,

@@ -8,12 +8,12 @@
 const AudioFileProperty* MP4AudioFile::FindProperty(UInt32 id) {
   using Self = MP4AudioFile;
   static constexpr AudioFileProperty kProperties[] = {
-      {kFileProperty_NumberBytes, sizeof(SInt64), FileCall<&Self::GetAudioByteCount>},
-      {kFileProperty_NumberPackets, sizeof(SInt64), FileCall<&Self::GetNumPackets>},
-      {kFileProperty_BitRate, sizeof(UInt32), FileCall<&Self::GetAudioBitRate>},
-      {kFileProperty_IsAtEnd, sizeof(UInt32), FileCall<&Self::IsBehindLastPacket>},
+      Property<&Self::GetAudioByteCount>(kFileProperty_NumberBytes),
+      Property<&Self::GetNumPackets>(kFileProperty_NumberPackets),
+      Property<&Self::GetAudioBitRate>(kFileProperty_BitRate),
+      Property<&Self::IsBehindLastPacket>(kFileProperty_IsAtEnd),
   };
-  const AudioFileProperty* property = FindFileProperty(kProperties, id);
+  const AudioFileProperty* property = ::FindProperty(kProperties, id);
   return property ? property : AudioFileObject::FindProperty(id);
 }
 

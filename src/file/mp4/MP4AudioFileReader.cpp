@@ -11,18 +11,15 @@
 const AudioFileProperty* MP4AudioFileReader::FindProperty(UInt32 id) {
   using Self = MP4AudioFileReader;
   static constexpr AudioFileProperty kProperties[] = {
-      {kFileProperty_IsOptimized, sizeof(UInt32), FileCall<&Self::GetIsOptimizedFile>},
-      {kFileProperty_PacketTableInfo, sizeof(AudioFilePacketTableInfo), FileCall<&Self::GetPacketTableInfo>},
-      {kFileProperty_AlbumArtwork, sizeof(QLDataRef), FileCall<&Self::GetAlbumArtwork>},
-      {kFileProperty_AudioTrackCount, sizeof(UInt32), FileCall<&Self::GetAudioTrackCount>},
-      {.id = kFileProperty_UseAudioTrack,
-       .size = sizeof(UInt32),
-       .get = FileCall<&Self::GetAudioTrackIndex>,
-       .set = FileCall<&Self::SelectAudioTrack>,
-       .settableWhenReadOnly = true},
-      {kFileProperty_ReserveDuration, sizeof(Float64), nullptr},
+      Property<&Self::GetIsOptimizedFile>(kFileProperty_IsOptimized),
+      Property<&Self::GetPacketTableInfo>(kFileProperty_PacketTableInfo),
+      Property<&Self::GetAlbumArtwork>(kFileProperty_AlbumArtwork),
+      Property<&Self::mTrackCount>(kFileProperty_AudioTrackCount),
+      Property<&Self::mTrackIndex, &Self::SelectAudioTrack>(kFileProperty_UseAudioTrack,
+                                                            {.settableWhenReadOnly = true}),
+      MakePropertyRow<PropertyRow, nullptr, nullptr, &Self::DescribeReserveDuration>(kFileProperty_ReserveDuration),
   };
-  const AudioFileProperty* property = FindFileProperty(kProperties, id);
+  const AudioFileProperty* property = ::FindProperty(kProperties, id);
   return property ? property : MP4AudioFile::FindProperty(id);
 }
 

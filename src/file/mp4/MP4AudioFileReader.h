@@ -40,8 +40,8 @@ class MP4AudioFileReader final : public MP4AudioFile {
   AudioFilePacketTableInfo GetPacketTableInfo();
   QLRef GetAlbumArtwork();
   void SelectAudioTrack(UInt32 index);
-  UInt32 GetAudioTrackIndex() { return mTrackIndex; }
-  UInt32 GetAudioTrackCount() { return mTrackCount; }
+  /// Only new files have it.
+  AudioFileValueInfo DescribeReserveDuration() { return {sizeof(Float64), false}; }
 
   void FindTopLevelBoxes();
   Movie ReadMovie();

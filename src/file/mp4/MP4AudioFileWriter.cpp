@@ -39,16 +39,13 @@ UInt32 SecondsSince1904() {
 const AudioFileProperty* MP4AudioFileWriter::FindProperty(UInt32 id) {
   using Self = MP4AudioFileWriter;
   static constexpr AudioFileProperty kProperties[] = {
-      {kFileProperty_PacketTableInfo, sizeof(AudioFilePacketTableInfo), FileCall<&Self::GetPacketTableInfo>,
-       FileCall<&Self::SetPacketTableInfo>},
-      {kFileProperty_AlbumArtwork, sizeof(QLDataRef), FileCall<&Self::GetAlbumArtwork>,
-       FileCall<&Self::SetAlbumArtwork>},
-      {kFileProperty_AudioTrackCount, sizeof(UInt32), FileCall<&Self::GetAudioTrackCount>},
-      {kFileProperty_UseAudioTrack, sizeof(UInt32), FileCall<&Self::GetAudioTrackIndex>,
-       FileCall<&Self::RefuseAudioTrack>},
-      {kFileProperty_ReserveDuration, sizeof(Float64), nullptr, FileCall<&Self::SetReserveDuration>},
+      Property<&Self::GetPacketTableInfo, &Self::SetPacketTableInfo>(kFileProperty_PacketTableInfo),
+      Property<&Self::GetAlbumArtwork, &Self::SetAlbumArtwork>(kFileProperty_AlbumArtwork),
+      Property<&Self::GetAudioTrackCount>(kFileProperty_AudioTrackCount),
+      Property<&Self::GetAudioTrackIndex, &Self::RefuseAudioTrack>(kFileProperty_UseAudioTrack),
+      Property<nullptr, &Self::SetReserveDuration>(kFileProperty_ReserveDuration),
   };
-  const AudioFileProperty* property = FindFileProperty(kProperties, id);
+  const AudioFileProperty* property = ::FindProperty(kProperties, id);
   return property ? property : MP4AudioFile::FindProperty(id);
 }
 

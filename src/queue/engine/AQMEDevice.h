@@ -78,7 +78,10 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
 
   AudioUnit GetOfflineRenderer() override { return mIOUnit->GetOfflineRenderer(); }
   HvListenerProxy* GetListenerProxy() override { return &mIOUnit->GetListenerProxy(); }
-  UInt32 GetIOCycleSizeFrames() override { return mIOUnit->GetIOCycleSizeFrames(); }
+  UInt32 GetIOCycleSizeFrames() override {
+    const UInt32 frames = mIOUnit->GetIOCycleSizeFrames();
+    return frames != 0 ? frames : AQIONode::GetIOCycleSizeFrames();
+  }
   UInt32 GetOutputLatencySamples() override { return mIOUnit->GetOutputLatencySamples(); }
 
   /// Forgets what the graphs' filters have heard.

@@ -89,7 +89,7 @@ SInt64 StartOf(const AudioUnitParameterEvent& event) {
 /// and makes silence.
 template <class Body>
 OSStatus AUBase::Rendering(UInt32& ioActionFlags, Body&& body) {
-  const RenderGate::Pass pass(mGate);
+  const RenderGate::Pass pass(mGate, RenderGate::kWaitForChange);
   if (pass == RenderGate::kBusy) return mIsInitialized ? kUnitError_CannotDoInCurrentContext : kUnitError_Uninitialized;
   const FlushDenormals flush;
   const bool isPaused = pass == RenderGate::kPaused;
@@ -237,7 +237,7 @@ OSStatus AUBase::DoProcessMultiple(UInt32& ioActionFlags, const AudioTimeStamp& 
 OSStatus AUBase::DoComplexRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 packets,
                                  UInt32* outPackets, AudioStreamPacketDescription* outPacketDescriptions,
                                  AudioBufferList& ioData, void* outMetadata, UInt32* outMetadataSize) {
-  const RenderGate::Pass pass(mGate);
+  const RenderGate::Pass pass(mGate, RenderGate::kWaitForChange);
   if (pass != RenderGate::kOpen) {
     if (outPackets) *outPackets = 0;  // zeros would be no compressed audio
     return kUnitError_CannotDoInCurrentContext;

@@ -212,12 +212,20 @@ UInt32 NextPrime(UInt32 number) {
   return number;
 }
 
+constexpr Float32 kLongestDelay = 1;
+
+template <class Sample>
+void FeedbackDelayNetwork<Sample>::Reserve(Float64 sampleRate) {
+  // A prime lies a little above the number that it is looked for from.
+  mLines.ring.reserve(std::bit_ceil(SaturateTo<UInt32>(sampleRate * kLongestDelay) + size_t{1000}));
+}
+
 template <class Sample>
 void FeedbackDelayNetwork<Sample>::SetDelayTime(Float32 minimum, Float32 maximum, Float64 sampleRate, UInt32 seed) {
-  constexpr Float32 kShortest = 0.0001f, kLongest = 1;
+  constexpr Float32 kShortest = 0.0001f;
   constexpr Float64 kJitter = 0.8;  // of the way from one line to the next
-  minimum = Hold(minimum, kShortest, kLongest);
-  maximum = Hold(maximum, kShortest, kLongest);
+  minimum = Hold(minimum, kShortest, kLongestDelay);
+  maximum = Hold(maximum, kShortest, kLongestDelay);
   const auto lengthOf = [sampleRate](Float32 delay) {
     return NextPrime(SaturateTo<UInt32>(std::floor(delay * sampleRate + 0.5)));
   };
@@ -237,8 +245,12 @@ void FeedbackDelayNetwork<Sample>::SetDelayTime(Float32 minimum, Float32 maximum
     if (lengths[line] == lengths[line - 1]) lengths[line] = NextPrime(lengths[line] + 1);
   }
 
-  std::vector<Values> ring(std::bit_ceil(size_t{*std::ranges::max_element(lengths)}));
-  mLines.ring = std::move(ring);
+  const auto size = std::bit_ceil(size_t{*std::ranges::max_element(lengths)});
+  if (size <= mLines.ring.capacity()) {
+    mLines.ring.resize(size);
+  } else {
+    mLines.ring = std::vector<Values>(size);
+  }
   mLines.lengths = lengths;
   mSampleRate = sampleRate;
 }
@@ -261,7 +273,7 @@ void FeedbackDelayNetwork<Sample>::SetDecayTime(Float32 low, Float32 high) {
     mLines.gains[line] = ToSample<Sample>(gain * 0.25f);  // mixing the lines makes them four times as loud
     sum += FromSample(mLines.gains[line]);
   }
-  mNormalisation = 1 / sum;
+  mNormalisation = sum > 0 ? 1 / sum : 0;  // the shortest decays leave nothing
   SetGain(mGain);
 
   // The filters make the echoes darker as a whole, too.

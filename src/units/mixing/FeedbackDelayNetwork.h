@@ -16,7 +16,10 @@ class FeedbackDelayNetwork {
  public:
   static constexpr UInt32 kLines = 16;
 
-  // Times are in seconds and held to what makes sense. Setting them is not for renders. Afterwards clear the network.
+  /// Takes the memory for the longest delay times. Without it setting them is not for renders.
+  void Reserve(Float64 sampleRate);
+
+  // Times are in seconds and held to what makes sense. Afterwards clear the network.
 
   /// The shortest and the longest echo. The seed decides about those between.
   void SetDelayTime(Float32 minimum, Float32 maximum, Float64 sampleRate, UInt32 seed);

@@ -142,8 +142,11 @@ TEST_F(Nodes, PassCodedPacketsOn) {
   ASSERT_EQ(device.StepUntilReturned([&] { return node.AddRunningClient(packets, true); }), 0);
   device.Step(3);
   const auto output = device.Output<SInt16>(1);
-  ASSERT_GE(output.size(), 4u * 3072);
-  for (size_t i = 0; i < output.size(); ++i) ASSERT_EQ(output[i], static_cast<SInt16>(i / 2 * 31 + i % 2)) << i;
+  const size_t start = std::ranges::find(output, 1) - output.begin() - 1;  // silent until the node knows the device
+  ASSERT_GE(output.size(), start + 4 * 3072);
+  for (size_t i = 0; start + i < output.size(); ++i) {
+    ASSERT_EQ(output[start + i], static_cast<SInt16>(i / 2 * 31 + i % 2)) << i;
+  }
   node.RemoveIOClient(packets);
   EXPECT_FALSE(device.IsRunning());
 }
@@ -178,7 +181,10 @@ TEST_F(Nodes, TheBridgeJoinsTheSecondStreamInCalls) {
   device.ChangeRoute(kRouteCategory_VoiceCall, {kPort_Receiver});
   EXPECT_TRUE(Eventually([&] { return hears(0, 0); }));
   AQMERestartIOFollowingRouteChange();
-  AQMEStopFreewheeling();
+  EXPECT_TRUE(Eventually([&] {
+    AQMEStopFreewheeling();
+    return !device.IsRunning();
+  }));
   unsetenv("SONORIX_HARDWARE_MODEL");
   unsetenv("SONORIX_CONFIG_DIR");
 }
