@@ -208,7 +208,7 @@ enum {
 
 typedef struct AudioTimeStamp {
   Float64 sampleTime;
-  UInt64 hostTime;
+  UInt64 hostTime; /* nanoseconds, of the clock CLOCK_MONOTONIC */
   Float64 rateScalar;
   UInt64 wordClockTime;
   UInt32 smpteTime[6]; /* passed on as it is */
