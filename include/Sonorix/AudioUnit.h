@@ -328,7 +328,7 @@ enum {
   kUnitProperty_ParameterInfo = 4,                /* AudioUnitParameterInfo; the element is the parameter */
   kUnitProperty_CPULoad = 6,                      /* Float32 */
   kUnitProperty_StreamFormat = 8,                 /* AudioStreamBasicDescription */
-  kUnitProperty_ReverbRoom = 10,                  /* UInt32: 0 to 12 */
+  kUnitProperty_ReverbRoom = 10,                  /* UInt32: of the 3D mixer, 0 to 12 */
   kUnitProperty_ElementCount = 11,                /* UInt32 */
   kUnitProperty_Latency = 12,                     /* Float64: seconds */
   kUnitProperty_ChannelConfigurations = 13,       /* AUChannelInfo[] */
@@ -347,7 +347,7 @@ enum {
   kUnitProperty_PresentPreset = 36,               /* AUPreset */
   kUnitProperty_ShouldAllocateBuffer = 51,        /* UInt32 */
   kUnitProperty_ParameterHistoryInfo = 53,        /* AudioUnitParameterHistoryInfo; the element is the parameter */
-  kUnitProperty_HasReverb = 1005,                 /* UInt32 */
+  kUnitProperty_HasReverb = 1005,                 /* UInt32: of the 3D mixer */
   kUnitProperty_IsRunning = 2001,                 /* UInt32: of an output unit */
   kUnitProperty_ChannelMap = 2002,                /* SInt32[]: an input channel for each output channel, or -1 */
   kUnitProperty_StartInputTimeAtZero = 2007,      /* UInt32: instead of at the time of the first output */
