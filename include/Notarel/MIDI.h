@@ -1,8 +1,8 @@
 #ifndef NOTAREL_MIDI_H
 #define NOTAREL_MIDI_H
 
-/* MIDI messages between and within applications. A client sends through its output ports to destinations, which any
-   client can make: each packet arrives at its own host time. Times are ticks of the host clock. */
+/* MIDI messages within an application. A client sends through its output ports to destinations, which any client can
+   make: each packet arrives at its own host time. Times are ticks of the host clock, which are nanoseconds. */
 
 #include <Sonorix/SonorixBase.h>
 
@@ -39,17 +39,17 @@ enum {
   kMIDIError_InvalidClient = 0x636C6E3F,   /* 'cln?' */
   kMIDIError_InvalidPort = 0x7072743F,     /* 'prt?' */
   kMIDIError_InvalidEndpoint = 0x656E643F, /* 'end?' */
-  kMIDIError_InvalidPackets = 0x706B743F,  /* 'pkt?' */
   kMIDIError_TooManyPackets = 0x66756C6C   /* 'full': wait until some are delivered */
 };
 
-/* Reserved for changes of the MIDI set-up. */
+/* For changes of the MIDI set-up. Destinations are those of this process, so there are none to tell of. */
 typedef void (*MIDINotifyProc)(const void* message, void* clientData);
 /* Receives packets, on the delivering thread: be quick. */
 typedef void (*MIDIReadProc)(const MIDIPacketList* packets, void* clientData, void* sourceData);
 
 SONORIX_BEGIN
 
+/* Names are for people and may be null. */
 SONORIX_EXPORT OSStatus MIDIClientCreate(QLStringRef name, MIDINotifyProc notifyProc, void* notifyData,
                                          MIDIClientRef* outClient);
 SONORIX_EXPORT OSStatus MIDIOutputPortCreate(MIDIClientRef client, QLStringRef name, MIDIPortRef* outPort);
@@ -68,6 +68,7 @@ SONORIX_EXPORT MIDIPacket* MIDIPacketListAdd(MIDIPacketList* list, size_t listSi
                                              size_t length, const UInt8* data);
 SONORIX_EXPORT const MIDIPacket* MIDIPacketNext(const MIDIPacket* packet);
 
+/* Any thread may send. What goes to a destination that is gone is dropped. */
 SONORIX_EXPORT OSStatus MIDISend(MIDIPortRef port, MIDIEndpointRef destination, const MIDIPacketList* packets);
 /* Returns at once. The completion procedure is called on a thread of the service. */
 SONORIX_EXPORT OSStatus MIDISendSysex(MIDISysexSendRequest* request);
