@@ -128,7 +128,11 @@ void SequenceTrack::Add(MusicEvent event) {
 
 void SequenceTrack::Add(MusicEventList events) {
   Edit([&](MusicEventList& own) {
-    std::ranges::move(events, std::back_inserter(own));
+    if (own.empty()) {
+      own = std::move(events);
+    } else {
+      std::ranges::move(events, std::back_inserter(own));
+    }
     Sort(own);
   });
 }
