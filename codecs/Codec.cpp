@@ -13,27 +13,6 @@
 
 namespace {
 
-template <class Value>
-Bytes AsBytes(const Value& value) {
-  const auto* bytes = reinterpret_cast<const UInt8*>(&value);
-  return Bytes(bytes, bytes + sizeof value);
-}
-
-template <class Value>
-Bytes AsBytes(const std::vector<Value>& values) {
-  const auto* bytes = reinterpret_cast<const UInt8*>(values.data());
-  return Bytes(bytes, bytes + values.size() * sizeof(Value));
-}
-
-/// A request is empty while only the size of the answer is asked for.
-template <class Value>
-Value Read(ByteSpan bytes) {
-  Value value{};
-  if (!bytes.empty() && bytes.size() < sizeof value) Throw(kCodecError_BadData);
-  if (!bytes.empty()) std::memcpy(&value, bytes.data(), sizeof value);
-  return value;
-}
-
 ByteSpan CookieOf(const AudioFormatInfo& info) {
   return {static_cast<const UInt8*>(info.magicCookie), info.magicCookie ? info.magicCookieSize : 0};
 }
@@ -53,142 +32,11 @@ Bytes LayoutOf(const AVChannelLayout& channels) {
   } else {
     layout.layoutTag = kChannelLayoutTag_DiscreteInOrder | channels.nb_channels;
   }
-  const Bytes whole = AsBytes(layout);
-  return Bytes(whole.begin(), whole.begin() + AudioChannelLayoutSize(0));
+  const auto* bytes = reinterpret_cast<const UInt8*>(&layout);
+  return Bytes(bytes, bytes + AudioChannelLayoutSize(0));
 }
 
 }  // namespace
-
-struct Codec::Property {
-  enum Side { kBoth, kDecoder, kEncoder };
-
-  UInt32 id;
-  Side side;
-  Bytes (*get)(const Codec& codec, ByteSpan request);
-  void (*set)(Codec& codec, ByteSpan value) = nullptr;
-};
-
-const Codec::Property Codec::kProperties[] = {
-    {kCodecProperty_IsInitialized, Property::kBoth,
-     [](const Codec& codec, ByteSpan) { return AsBytes(UInt32{codec.mContext != nullptr}); }},
-    {kCodecProperty_CurrentInputFormat, Property::kBoth,
-     [](const Codec& codec, ByteSpan) {
-       return AsBytes<AudioStreamBasicDescription>(codec.mIsDecoder ? codec.mFormats.coded : codec.mFormats.samples);
-     }},
-    {kCodecProperty_CurrentOutputFormat, Property::kBoth,
-     [](const Codec& codec, ByteSpan) {
-       return AsBytes<AudioStreamBasicDescription>(codec.mIsDecoder ? codec.mFormats.samples : codec.mFormats.coded);
-     }},
-    {kCodecProperty_InputBufferSize, Property::kBoth,
-     [](const Codec& codec, ByteSpan) {
-       const UInt32 packet = codec.MaximumPacketSize(codec.mFormats.coded);
-       const UInt32 samples = codec.mFormats.coded.framesPerPacket * codec.mFormats.samples.bytesPerFrame;
-       return AsBytes(codec.mIsDecoder ? std::max(kInputBufferSize, packet) : samples);
-     }},
-    {kCodecProperty_UsedInputBufferSize, Property::kBoth,
-     [](const Codec& codec, ByteSpan) { return AsBytes(codec.mBufferedBytes); }},
-    {kCodecProperty_PacketFrames, Property::kBoth,
-     [](const Codec& codec, ByteSpan) { return AsBytes<UInt32>(codec.mFormats.coded.framesPerPacket); }},
-    {kCodecProperty_MaximumPacketSize, Property::kBoth,
-     [](const Codec& codec, ByteSpan) { return AsBytes(codec.MaximumPacketSize(codec.mFormats.coded)); }},
-    {kCodecProperty_MagicCookie, Property::kBoth,
-     [](const Codec& codec, ByteSpan) {
-       if (codec.mRow.cookie == CookieForm::kNone) Throw(kCodecError_UnknownProperty);
-       return codec.mFormats.cookie;
-     }},
-    {kCodecProperty_PrimeInfo, Property::kBoth,
-     [](const Codec& codec, ByteSpan) {
-       return AsBytes(std::array{codec.mLeadingFrames, codec.mTrailingFrames});
-     },
-     [](Codec& codec, ByteSpan value) {
-       constexpr UInt32 kMostTrailingFrames = 65536;  // decoded frames wait until it is known that others follow
-       const auto frames = Read<std::array<UInt32, 2>>(value);
-       if (!codec.mIsDecoder || frames[0] != 0 || frames[1] > kMostTrailingFrames) Throw(kCodecError_Refused);
-       codec.mTrailingFrames = frames[1];
-     }},
-    {kCodecProperty_VariablePacketSizes, Property::kBoth,
-     [](const Codec& codec, ByteSpan) {
-       const bool isConstant = codec.mRow.channelPacketBytes != 0 || codec.mRow.packetFrames == 0;
-       return AsBytes(UInt32{!isConstant});
-     }},
-    {kCodecProperty_BitRate, Property::kEncoder,
-     [](const Codec& codec, ByteSpan) {
-       if (codec.mRow.channelBitRate == 0) Throw(kCodecError_UnknownProperty);
-       return AsBytes(codec.mContext ? static_cast<UInt32>(codec.mContext->bit_rate) : codec.mBitRate);
-     },
-     [](Codec& codec, ByteSpan value) {
-       const auto bitRate = Read<UInt32>(value);
-       const AudioValueRange& range = codec.mRow.bitRates;
-       if (bitRate < range.minimum || bitRate > range.maximum) Throw(kCodecError_BadData);
-       codec.mBitRate = bitRate;
-     }},
-    {kCodecProperty_AvailableBitRates, Property::kEncoder,
-     [](const Codec& codec, ByteSpan) { return codec.ListBitRates(); }},
-    {kCodecProperty_ApplicableBitRates, Property::kEncoder,
-     [](const Codec& codec, ByteSpan) { return codec.ListBitRates(); }},
-    {kCodecProperty_AvailableInputRates, Property::kBoth,
-     [](const Codec& codec, ByteSpan) { return AsBytes(codec.SampleRates()); }},
-    {kCodecProperty_AvailableOutputRates, Property::kBoth,
-     [](const Codec& codec, ByteSpan) { return AsBytes(codec.SampleRates()); }},
-    {kCodecProperty_ApplicableOutputRates, Property::kEncoder,
-     [](const Codec& codec, ByteSpan) { return AsBytes(codec.SampleRates()); }},
-    {kCodecProperty_CurrentOutputRate, Property::kEncoder,
-     [](const Codec& codec, ByteSpan) { return AsBytes<Float64>(codec.mFormats.coded.sampleRate); }},
-    {kCodecProperty_AvailableChannelCounts, Property::kEncoder,
-     [](const Codec& codec, ByteSpan) {
-       std::vector<UInt32> counts(codec.mRow.maximumEncodedChannels);
-       std::iota(counts.begin(), counts.end(), 1);
-       return AsBytes(counts);
-     }},
-    {kCodecProperty_AvailableOutputLayouts, Property::kEncoder,
-     [](const Codec& codec, ByteSpan) { return codec.ListLayouts(); }},
-    {kCodecProperty_InputChannelLayout, Property::kBoth, [](const Codec& codec, ByteSpan) { return codec.mLayout; },
-     [](Codec& codec, ByteSpan value) { codec.SetLayout(value); }},
-    {kCodecProperty_OutputChannelLayout, Property::kBoth, [](const Codec& codec, ByteSpan) { return codec.mLayout; },
-     [](Codec& codec, ByteSpan value) { codec.SetLayout(value); }},
-    {kCodecProperty_OutputFormatsForInput, Property::kDecoder,
-     [](const Codec& codec, ByteSpan request) {
-       return AsBytes(codec.SampleFormats(Read<AudioStreamBasicDescription>(request)));
-     }},
-    {kCodecProperty_InputFormatsForOutput, Property::kEncoder,
-     [](const Codec& codec, ByteSpan request) {
-       return AsBytes(codec.SampleFormats(Read<AudioStreamBasicDescription>(request)));
-     }},
-    {kCodecProperty_FormatList, Property::kBoth,
-     [](const Codec& codec, ByteSpan request) {
-       // An encoder knows the format of its own stream. What others can be decoded to is for the decoder to say.
-       if (!codec.mIsDecoder && !codec.mContext) return Bytes();
-       const auto cookie = Read<CodecFormatListRequest>(request);
-       if (request.empty()) return Bytes(kMostListedFormats * sizeof(AudioFormatListItem));
-       HvStreamBasicDescription format = codec.mFormats.coded;
-       CompleteFormat(codec.mRow, format);
-       return AsBytes(ListFormats(codec.mRow, CookieOf({{}, cookie.magicCookie, cookie.magicCookieSize}), format));
-     }},
-    {kCodecProperty_FormatInfo, Property::kDecoder,
-     [](const Codec& codec, ByteSpan request) {
-       auto info = Read<AudioFormatInfo>(request);
-       if (request.empty()) return AsBytes(info);
-       HvStreamBasicDescription format = info.format;
-       const ByteSpan cookie = CookieOf(info);
-       cookie.empty() ? CompleteFormat(codec.mRow, format) : void(ReadCookie(codec.mRow, cookie, format));
-       info.format = format;
-       return AsBytes(info);
-     }},
-    {kCodecProperty_CookieOfADTSFrame, Property::kDecoder,
-     [](const Codec& codec, ByteSpan request) {
-       if (codec.mRow.cookie != CookieForm::kESDescriptor) Throw(kCodecError_UnknownProperty);
-       auto frame = Read<CodecFrameRequest>(request);
-       if (request.empty()) return AsBytes(frame);
-       const Bytes cookie =
-           MakeCookieOfADTSFrame(codec.mRow, {static_cast<const UInt8*>(frame.frame), frame.frameSize});
-       if (frame.magicCookie) {
-         if (frame.magicCookieSize < cookie.size()) Throw(kCodecError_SmallBuffer);
-         std::ranges::copy(cookie, static_cast<UInt8*>(frame.magicCookie));
-       }
-       frame.magicCookieSize = static_cast<UInt32>(cookie.size());
-       return AsBytes(frame);
-     }},
-};
 
 std::unique_ptr<Codec> Codec::Create(const CodecRow& row, OSType type) {
   const bool isDecoder = type == kComponentType_Decoder;
@@ -203,41 +51,116 @@ Codec::Codec(const CodecRow& row, const AVCodec& codec, bool isDecoder)
   mFormats.coded.formatID = row.formatID;
 }
 
-const Codec::Property* Codec::FindProperty(UInt32 propertyID) const {
-  const auto* property = std::ranges::find(kProperties, propertyID, &Property::id);
-  const auto otherSide = mIsDecoder ? Property::kEncoder : Property::kDecoder;
-  return property == std::end(kProperties) || property->side == otherSide ? nullptr : property;
+const Codec::PropertyRow* Codec::FindProperty(UInt32 id) const {
+  constexpr PropertyRules kOfDecoder{Side::kDecoder};
+  constexpr PropertyRules kOfEncoder{Side::kEncoder};
+  static constexpr PropertyRow kProperties[] = {
+      Property<&Codec::GetIsInitialized>(kCodecProperty_IsInitialized),
+      Property<&Codec::GetInputFormat>(kCodecProperty_CurrentInputFormat),
+      Property<&Codec::GetOutputFormat>(kCodecProperty_CurrentOutputFormat),
+      Property<&Codec::GetInputBufferSize>(kCodecProperty_InputBufferSize),
+      Property<&Codec::mBufferedBytes>(kCodecProperty_UsedInputBufferSize),
+      Property<&Codec::GetPacketFrames>(kCodecProperty_PacketFrames),
+      Property<&Codec::GetMaximumPacketSize>(kCodecProperty_MaximumPacketSize),
+      Property<&Codec::GetMagicCookie>(kCodecProperty_MagicCookie),
+      Property<&Codec::GetPrimeInfo, &Codec::SetPrimeInfo>(kCodecProperty_PrimeInfo),
+      Property<&Codec::HasVariablePackets>(kCodecProperty_VariablePacketSizes),
+      Property<&Codec::GetBitRate, &Codec::SetBitRate>(kCodecProperty_BitRate, kOfEncoder),
+      Property<&Codec::GetBitRates>(kCodecProperty_AvailableBitRates, kOfEncoder),
+      Property<&Codec::GetBitRates>(kCodecProperty_ApplicableBitRates, kOfEncoder),
+      Property<&Codec::GetSampleRates>(kCodecProperty_AvailableInputRates),
+      Property<&Codec::GetSampleRates>(kCodecProperty_AvailableOutputRates),
+      Property<&Codec::GetSampleRates>(kCodecProperty_ApplicableOutputRates, kOfEncoder),
+      Property<&Codec::GetOutputRate>(kCodecProperty_CurrentOutputRate, kOfEncoder),
+      Property<&Codec::GetChannelCounts>(kCodecProperty_AvailableChannelCounts, kOfEncoder),
+      Property<&Codec::GetLayoutTags>(kCodecProperty_AvailableOutputLayouts, kOfEncoder),
+      Property<&Codec::mLayout, &Codec::SetLayout>(kCodecProperty_InputChannelLayout),
+      Property<&Codec::mLayout, &Codec::SetLayout>(kCodecProperty_OutputChannelLayout),
+      Property<&Codec::SampleFormats>(kCodecProperty_OutputFormatsForInput, kOfDecoder),
+      Property<&Codec::SampleFormats>(kCodecProperty_InputFormatsForOutput, kOfEncoder),
+      Property<&Codec::GetFormatList, nullptr, &Codec::DescribeFormatList>(kCodecProperty_FormatList),
+      Property<&Codec::CompleteFormatInfo>(kCodecProperty_FormatInfo, kOfDecoder),
+      Property<&Codec::MakeCookieOfFrame, nullptr, &Codec::DescribeCookieOfFrame>(kCodecProperty_CookieOfADTSFrame,
+                                                                                  kOfDecoder),
+  };
+  const PropertyRow* property = ::FindProperty(kProperties, id);
+  return property && property->rules.side != (mIsDecoder ? Side::kEncoder : Side::kDecoder) ? property : nullptr;
 }
 
-OSStatus Codec::GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
-  const Property* property = FindProperty(propertyID);
-  if (!property) return kCodecError_UnknownProperty;
-  const auto size = static_cast<UInt32>(property->get(*this, {}).size());
-  if (outSize) *outSize = size;
-  if (outWritable) *outWritable = property->set != nullptr;
-  return kNoError;
+UInt32 Codec::GetInputBufferSize() const {
+  if (mIsDecoder) return std::max(kInputBufferSize, GetMaximumPacketSize());
+  return mFormats.coded.framesPerPacket * mFormats.samples.bytesPerFrame;
 }
 
-OSStatus Codec::GetProperty(UInt32 propertyID, UInt32& ioSize, void* ioValue) {
-  const Property* property = FindProperty(propertyID);
-  if (!property) return kCodecError_UnknownProperty;
-  const Bytes value = property->get(*this, {static_cast<const UInt8*>(ioValue), ioSize});
-  if (ioSize < value.size()) return kCodecError_SmallBuffer;
-  ioSize = static_cast<UInt32>(value.size());
-  std::ranges::copy(value, static_cast<UInt8*>(ioValue));
-  return kNoError;
+const Bytes& Codec::GetMagicCookie() const {
+  if (mRow.cookie == CookieForm::kNone) Throw(kCodecError_UnknownProperty);
+  return mFormats.cookie;
 }
 
-OSStatus Codec::SetProperty(UInt32 propertyID, ByteSpan value) {
-  const Property* property = FindProperty(propertyID);
-  if (!property) return kCodecError_UnknownProperty;
-  if (!property->set || value.empty()) return kCodecError_Refused;
-  property->set(*this, value);
-  return kNoError;
+void Codec::SetPrimeInfo(std::array<UInt32, 2> frames) {
+  constexpr UInt32 kMostTrailingFrames = 65536;  // decoded frames wait until it is known that others follow
+  if (!mIsDecoder || frames[0] != 0 || frames[1] > kMostTrailingFrames) Throw(kCodecError_Refused);
+  mTrailingFrames = frames[1];
+}
+
+UInt32 Codec::GetBitRate() const {
+  if (mRow.channelBitRate == 0) Throw(kCodecError_UnknownProperty);
+  return mContext ? static_cast<UInt32>(mContext->bit_rate) : mBitRate;
+}
+
+void Codec::SetBitRate(UInt32 bitRate) {
+  if (bitRate < mRow.bitRates.minimum || bitRate > mRow.bitRates.maximum) Throw(kCodecError_BadData);
+  mBitRate = bitRate;
+}
+
+AudioValueRange Codec::GetBitRates() const {
+  if (mRow.channelBitRate == 0) Throw(kCodecError_UnknownProperty);
+  return mRow.bitRates;
+}
+
+std::vector<UInt32> Codec::GetChannelCounts() const {
+  std::vector<UInt32> counts(mRow.maximumEncodedChannels);
+  std::iota(counts.begin(), counts.end(), 1);
+  return counts;
+}
+
+/// An encoder knows the format of its own stream. What others can be decoded to is for the decoder to say.
+std::vector<AudioFormatListItem> Codec::GetFormatList(const CodecFormatListRequest& request) const {
+  if (!mIsDecoder && !mContext) return {};
+  HvStreamBasicDescription format = mFormats.coded;
+  CompleteFormat(mRow, format);
+  return ListFormats(mRow, CookieOf({{}, request.magicCookie, request.magicCookieSize}), format);
+}
+
+PropertyInfo Codec::DescribeFormatList() const {
+  const bool isKnown = mIsDecoder || mContext;
+  return {isKnown ? UInt32{kMostListedFormats * sizeof(AudioFormatListItem)} : 0, false};
+}
+
+void Codec::CompleteFormatInfo(AudioFormatInfo& info) const {
+  HvStreamBasicDescription format = info.format;
+  const ByteSpan cookie = CookieOf(info);
+  cookie.empty() ? CompleteFormat(mRow, format) : void(ReadCookie(mRow, cookie, format));
+  info.format = format;
+}
+
+void Codec::MakeCookieOfFrame(CodecFrameRequest& frame) const {
+  DescribeCookieOfFrame();
+  const Bytes cookie = MakeCookieOfADTSFrame(mRow, {static_cast<const UInt8*>(frame.frame), frame.frameSize});
+  if (frame.magicCookie) {
+    if (frame.magicCookieSize < cookie.size()) Throw(kCodecError_SmallBuffer);
+    std::ranges::copy(cookie, static_cast<UInt8*>(frame.magicCookie));
+  }
+  frame.magicCookieSize = static_cast<UInt32>(cookie.size());
+}
+
+PropertyInfo Codec::DescribeCookieOfFrame() const {
+  if (mRow.cookie != CookieForm::kESDescriptor) Throw(kCodecError_UnknownProperty);
+  return {sizeof(CodecFrameRequest), false};
 }
 
 /// The tags of the usual layouts, as far as they have one.
-Bytes Codec::ListLayouts() const {
+std::vector<UInt32> Codec::GetLayoutTags() const {
   std::vector<UInt32> tags;
   for (UInt32 channels = 1; channels <= mRow.maximumEncodedChannels; ++channels) {
     const Bytes layout = LayoutOf(UsualLayout(channels));
@@ -247,15 +170,10 @@ Bytes Codec::ListLayouts() const {
       tags.push_back(tag);
     }
   }
-  return AsBytes(tags);
+  return tags;
 }
 
-Bytes Codec::ListBitRates() const {
-  if (mRow.channelBitRate == 0) Throw(kCodecError_UnknownProperty);
-  return AsBytes(mRow.bitRates);
-}
-
-std::vector<AudioValueRange> Codec::SampleRates() const {
+std::vector<AudioValueRange> Codec::GetSampleRates() const {
   std::vector<AudioValueRange> rates;
   for (const int* rate = mCodec.supported_samplerates; !mIsDecoder && rate && *rate; ++rate) {
     rates.push_back({static_cast<Float64>(*rate), static_cast<Float64>(*rate)});

@@ -8,6 +8,7 @@
 #include "Handles.h"
 #include "utility/ByteReader.h"
 #include "utility/HvStreamBasicDescription.h"
+#include "utility/PropertyTable.h"
 
 using Bytes = std::vector<UInt8>;
 
@@ -18,9 +19,18 @@ class Codec : public AudioComponentPlugInInterface {
   static std::unique_ptr<Codec> Create(const CodecRow& row, OSType type);
   virtual ~Codec() = default;
 
-  OSStatus GetPropertyInfo(UInt32 propertyID, UInt32* outSize, UInt8* outWritable);
-  OSStatus GetProperty(UInt32 propertyID, UInt32& ioSize, void* ioValue);
-  OSStatus SetProperty(UInt32 propertyID, ByteSpan value);
+  enum class Side : UInt8 { kBoth, kDecoder, kEncoder };
+  struct PropertyRules {
+    static constexpr OSStatus kBadSize = kCodecError_SmallBuffer;
+    static constexpr OSStatus kNotReadable = kCodecError_UnknownProperty;
+    static constexpr OSStatus kNotWritable = kCodecError_Refused;
+
+    Side side = Side::kBoth;
+    PropertyRoom room = PropertyRoom::kEnough;
+  };
+  using PropertyRow = ::PropertyRow<Codec, PropertyRules>;
+  /// Null for a property that this side of the codec does not have.
+  const PropertyRow* FindProperty(UInt32 id) const;
 
   /// What is left out stays as it was. A failure changes nothing but that the codec is not initialised.
   void Initialize(const AudioStreamBasicDescription* input, const AudioStreamBasicDescription* output, ByteSpan cookie);
@@ -81,15 +91,31 @@ class Codec : public AudioComponentPlugInInterface {
   UInt32 mBufferedBytes = 0;
 
  private:
-  struct Property;
-  static const Property kProperties[];
-  const Property* FindProperty(UInt32 propertyID) const;
-
+  // What the properties get and set.
   static constexpr UInt32 kMostListedFormats = 3;
-  Bytes ListBitRates() const;
-  Bytes ListLayouts() const;
-  std::vector<AudioValueRange> SampleRates() const;
+  UInt32 GetIsInitialized() const { return IsInitialized(); }
+  AudioStreamBasicDescription GetInputFormat() const { return mIsDecoder ? mFormats.coded : mFormats.samples; }
+  AudioStreamBasicDescription GetOutputFormat() const { return mIsDecoder ? mFormats.samples : mFormats.coded; }
+  UInt32 GetInputBufferSize() const;
+  UInt32 GetPacketFrames() const { return mFormats.coded.framesPerPacket; }
+  UInt32 GetMaximumPacketSize() const { return MaximumPacketSize(mFormats.coded); }
+  const Bytes& GetMagicCookie() const;
+  std::array<UInt32, 2> GetPrimeInfo() const { return {mLeadingFrames, mTrailingFrames}; }
+  void SetPrimeInfo(std::array<UInt32, 2> frames);
+  UInt32 HasVariablePackets() const { return mRow.channelPacketBytes == 0 && mRow.packetFrames != 0; }
+  UInt32 GetBitRate() const;
+  void SetBitRate(UInt32 bitRate);
+  AudioValueRange GetBitRates() const;
+  std::vector<AudioValueRange> GetSampleRates() const;
+  Float64 GetOutputRate() const { return mFormats.coded.sampleRate; }
+  std::vector<UInt32> GetChannelCounts() const;
+  std::vector<UInt32> GetLayoutTags() const;
   void SetLayout(ByteSpan layout);
+  std::vector<AudioFormatListItem> GetFormatList(const CodecFormatListRequest& request) const;
+  PropertyInfo DescribeFormatList() const;
+  void CompleteFormatInfo(AudioFormatInfo& info) const;
+  void MakeCookieOfFrame(CodecFrameRequest& frame) const;
+  PropertyInfo DescribeCookieOfFrame() const;
 
   std::vector<UInt32> mChannelMap;
   Bytes mCodersLayout;  // AudioChannelLayout records: in libavcodec's order,

@@ -34,19 +34,36 @@ OSStatus Close(Interface* self) {
   return kNoError;
 }
 
+/// The same for one of its properties.
+template <class Body>
+OSStatus CallProperty(Interface* self, UInt32 propertyID, Body&& body) {
+  return Call(self, [&](Codec& codec) -> OSStatus {
+    const Codec::PropertyRow* property = codec.FindProperty(propertyID);
+    if (!property) return kCodecError_UnknownProperty;
+    body(codec, *property);
+    return kNoError;
+  });
+}
+
 OSStatus GetPropertyInfo(Interface* self, UInt32 propertyID, UInt32* outSize, UInt8* outWritable) {
-  return Call(self, [&](Codec& codec) { return codec.GetPropertyInfo(propertyID, outSize, outWritable); });
+  return CallProperty(self, propertyID, [&](Codec& codec, const Codec::PropertyRow& property) {
+    const PropertyInfo info = property.Info(codec);
+    if (outSize) *outSize = info.size;
+    if (outWritable) *outWritable = info.writable;
+  });
 }
 
 OSStatus GetProperty(Interface* self, UInt32 propertyID, UInt32* ioSize, void* ioValue) {
   if (!ioSize || !ioValue) return kParameterError;
-  return Call(self, [&](Codec& codec) { return codec.GetProperty(propertyID, *ioSize, ioValue); });
+  return CallProperty(self, propertyID,
+                      [&](Codec& codec, const Codec::PropertyRow& property) { property.Get(codec, *ioSize, ioValue); });
 }
 
 OSStatus SetProperty(Interface* self, UInt32 propertyID, UInt32 size, const void* value) {
   if (!value) return kParameterError;
-  return Call(self, [&](Codec& codec) {
-    return codec.SetProperty(propertyID, {static_cast<const UInt8*>(value), size});
+  return CallProperty(self, propertyID, [&](Codec& codec, const Codec::PropertyRow& property) {
+    if (size == 0) Throw(kCodecError_Refused);
+    property.Set(codec, {static_cast<const UInt8*>(value), size});
   });
 }
 

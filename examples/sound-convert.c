@@ -91,6 +91,15 @@ static void SetClientFormat(ExtAudioFileRef file, const AudioStreamBasicDescript
   Check(ExtAudioFileSetProperty(file, kExtFileProperty_ClientDataFormat, sizeof *format, format), "convert the format");
 }
 
+/* Converters start with a quality for playing. Without a change of rate there is nothing to choose. */
+static void ConvertWell(ExtAudioFileRef file) {
+  const UInt32 highest = 127;
+  AudioConverterRef converter = NULL;
+  UInt32 size = sizeof converter;
+  Check(ExtAudioFileGetProperty(file, kExtFileProperty_AudioConverter, &size, &converter), "find the converter");
+  if (converter) AudioConverterSetProperty(converter, kConverterProperty_SampleRateQuality, sizeof highest, &highest);
+}
+
 int main(int argc, char** argv) {
   const OSType fileType = argc > 2 ? ChooseFileType(argv[2]) : 0;
   const Float64 wantedRate = argc > 3 ? atof(argv[3]) : 0;
@@ -132,6 +141,7 @@ int main(int argc, char** argv) {
                                                32,
                                                0};
   SetClientFormat(input, &samples);
+  ConvertWell(input);
   SetClientFormat(output, &samples);
 
   enum { kFramesAtOnce = 8192 };

@@ -24,7 +24,14 @@ typedef struct AudioConverterPrimeInfo {
   UInt32 trailingFrames;
 } AudioConverterPrimeInfo;
 
-/* To fewer channels a converter takes the first ones and drops the others, unless Downmix or a channel map is set. */
+/* To fewer channels a converter takes the first ones and drops the others: of stereo, mono keeps the left channel,
+   unless Downmix or a channel map is set.
+
+   SampleRateQuality chooses the filter of a change of sample rate. Converters start with 64, which is for playing with
+   little work: what lies above 10 kHz is distorted audibly. 127 is for files. Without a change of rate there is no such
+   property.
+
+   PrimeInfo of a decoder trims when it is set: so many frames are dropped at the start and at the end of the stream. */
 enum {
   kConverterProperty_SourceFormat = 0x61636964,        /* 'acid', AudioStreamBasicDescription */
   kConverterProperty_DestinationFormat = 0x61636F64,   /* 'acod', AudioStreamBasicDescription */
@@ -32,7 +39,7 @@ enum {
   kConverterProperty_OutputChannelLayout = 0x6F636C20, /* 'ocl ', AudioChannelLayout */
   kConverterProperty_ChannelMap = 0x63686D70, /* 'chmp', SInt32[]: an input channel for each output channel, or -1 */
   kConverterProperty_Downmix = 0x646D6978,    /* 'dmix', UInt32: mix channels where their numbers differ; 0 at first */
-  kConverterProperty_SampleRateQuality = 0x73726371,       /* 'srcq', UInt32: 0 to 127 */
+  kConverterProperty_SampleRateQuality = 0x73726371,       /* 'srcq', UInt32: 0 to 127, see above */
   kConverterProperty_SampleRateInitialPhase = 0x73726370,  /* 'srcp', Float64: from 0, below 1 */
   kConverterProperty_PrimeMethod = 0x70726D6D,             /* 'prmm', UInt32: kConverterPrimeMethod_... */
   kConverterProperty_PrimeInfo = 0x7072696D,               /* 'prim', AudioConverterPrimeInfo */

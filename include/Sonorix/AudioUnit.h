@@ -1,7 +1,20 @@
 #ifndef SONORIX_AUDIOUNIT_H
 #define SONORIX_AUDIOUNIT_H
 
-/* Audio units: components that make, process or play sound. */
+/* Audio units: components that make, process or play sound.
+
+   Unless it says otherwise, a new unit works on 8.24 fixed-point samples, stereo at 44100 Hz with a buffer for each
+   channel, and renders up to 1156 frames at a time. kUnitProperty_StreamFormat and
+   kUnitProperty_MaximumFramesPerSlice change that before it is initialized.
+
+   Threads: one at a time renders or processes. Every other call may come meanwhile and on any thread.
+   - Parameters, notes and MIDI messages never wait.
+   - Calls about properties, and those that initialize, uninitialize, reset, start or stop, come one after another. Those
+     that a render must not meet wait for its end. A call that had to wait for half a second gives
+     kUnitError_CannotDoInCurrentContext and changes nothing: the render or the other call may itself be waiting for a
+     lock that the caller holds.
+   - While such a change lasts, real-time threads render silence; other threads wait for it.
+   - A unit is disposed of when no other call uses it and nothing is connected to it. */
 
 #include <Sonorix/AudioComponent.h>
 
@@ -92,6 +105,7 @@ typedef struct AudioUnitConnection {
   UInt32 destinationInput;
 } AudioUnitConnection;
 
+/* Whoever gets the present preset releases its name. Those of the factory presets belong to the unit. */
 typedef struct AUPreset {
   SInt32 presetNumber; /* below 0 for a preset that is the user's own */
   QLStringRef presetName;
@@ -412,19 +426,21 @@ SONORIX_EXPORT OSStatus AudioUnitUninitialize(AudioUnit unit);
 /* outSize and outWritable may be null. */
 SONORIX_EXPORT OSStatus AudioUnitGetPropertyInfo(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
                                                  UInt32* outSize, UInt8* outWritable);
-/* Without data only the size is given. A smaller buffer receives the beginning of the value. */
+/* Without data only the size is given. A smaller buffer receives the beginning of the value. The caller releases the
+   objects that it gets: the class information, names and arrays. */
 SONORIX_EXPORT OSStatus AudioUnitGetProperty(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
                                              void* outData, UInt32* ioSize);
 /* Neither data nor size: removes the value. */
 SONORIX_EXPORT OSStatus AudioUnitSetProperty(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
                                              const void* data, UInt32 size);
+/* Listeners are called on the thread that has made the change, when the unit takes other calls again. */
 SONORIX_EXPORT OSStatus AudioUnitAddPropertyListener(AudioUnit unit, UInt32 propertyID,
                                                      AudioUnitPropertyListener listener, void* clientData);
 SONORIX_EXPORT OSStatus AudioUnitRemovePropertyListenerWithUserData(AudioUnit unit, UInt32 propertyID,
                                                                     AudioUnitPropertyListener listener,
                                                                     void* clientData);
 
-/* The procedure is called before and after every render, on the rendering thread. */
+/* The procedure is called before and after every render, on the rendering thread, and no more once it is removed. */
 SONORIX_EXPORT OSStatus AudioUnitAddRenderNotify(AudioUnit unit, AURenderCallback procedure, void* clientData);
 SONORIX_EXPORT OSStatus AudioUnitRemoveRenderNotify(AudioUnit unit, AURenderCallback procedure, void* clientData);
 

@@ -207,8 +207,8 @@ enum {
 #define kChannelLayoutTag_Unknown 0xFFFF0000u
 
 typedef struct AudioTimeStamp {
-  Float64 sampleTime;
-  UInt64 hostTime;
+  Float64 sampleTime; /* frames */
+  UInt64 hostTime;    /* nanoseconds of CLOCK_MONOTONIC, the same in all processes */
   Float64 rateScalar;
   UInt64 wordClockTime;
   UInt32 smpteTime[6]; /* passed on as it is */

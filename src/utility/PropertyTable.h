@@ -26,6 +26,7 @@
 ///
 ///   Value Get()            A record, a list, a channel layout, or an object for the caller to release. Where a
 ///                          std::optional is empty, the caller gets zeros and the size 0.
+///   Value Get(Question)    The same for a question, which the caller has written where the answer will be.
 ///   void Ask(Record&)      A record that is question and answer. Can return a status.
 ///   void Set(Value)        The same kinds. A list is a std::span of records; an object stays the caller's.
 ///   PropertyInfo Info()    Where the size or the access depends on the object, or lists are slow to make.
@@ -95,12 +96,14 @@ struct Signature<Value Object::*> {
   using Class = Object;
   using Result = Value;
   using Last = Value;
+  static constexpr size_t kArguments = 0;
 };
 template <class Object, class Value, class... Arguments>
 struct Signature<Value (Object::*)(Arguments...)> {
   using Class = Object;
   using Result = Value;
   using Last = std::tuple_element_t<sizeof...(Arguments), std::tuple<void, Arguments...>>;
+  static constexpr size_t kArguments = sizeof...(Arguments);
 };
 template <class Object, class Value, class... Arguments>
 struct Signature<Value (Object::*)(Arguments...) const> : Signature<Value (Object::*)(Arguments...)> {};
@@ -112,9 +115,12 @@ struct Signature<std::nullptr_t> {};
 template <auto member>
 inline constexpr bool kIsThere = !std::is_null_pointer_v<decltype(member)>;
 
-/// Whether a getter with this last argument answers into it.
-template <class Last>
-inline constexpr bool kIsQuestion = std::is_lvalue_reference_v<Last> && !std::is_const_v<std::remove_reference_t<Last>>;
+/// Whether a getter has an argument beside the scope and the element, and whether it answers into it.
+template <class Member>
+inline constexpr bool kHasQuestion = Signature<Member>::kArguments % 2 != 0;
+template <class Question>
+inline constexpr bool kIsAnswer =
+    std::is_lvalue_reference_v<Question> && !std::is_const_v<std::remove_reference_t<Question>>;
 
 /// The record that a value travels as, when its size is always the same.
 template <class Value>
@@ -240,19 +246,28 @@ constexpr Row MakePropertyRow(UInt32 id, typename Row::Rules rules = {}) {
   if constexpr (kIsThere<getter>) {
     using Member = Signature<decltype(getter)>;
     using Value = std::remove_cvref_t<typename Member::Result>;
-    if constexpr (kIsQuestion<typename Member::Last>) {
+    if constexpr (kHasQuestion<decltype(getter)>) {
       using Question = std::remove_cvref_t<typename Member::Last>;
       static_assert(Record<Question>);
-      row.info = [](Owner&, PropertyPlace) { return PropertyInfo{sizeof(Question), kIsThere<setter>}; };
+      row.info = [](Owner& owner, PropertyPlace place) {
+        UInt32 size = sizeof(Question);
+        if constexpr (!kIsAnswer<typename Member::Last>) {
+          size = static_cast<UInt32>(BytesOf(Call<getter>(owner, place, Question{})).size());
+        }
+        return PropertyInfo{size, kIsThere<setter>};
+      };
       row.get = [](Owner& owner, PropertyPlace place, const Rules& rules, void* ioValue, UInt32 room) {
         if (room < sizeof(Question)) Throw(Rules::kBadSize);
-        auto value = LoadNative<Question>(ioValue);
-        if constexpr (std::is_void_v<Value>) {
-          Call<getter>(owner, place, value);
+        auto question = LoadNative<Question>(ioValue);
+        if constexpr (!kIsAnswer<typename Member::Last>) {
+          return Give(Call<getter>(owner, place, question), rules, ioValue, room);
+        } else if constexpr (std::is_void_v<Value>) {
+          Call<getter>(owner, place, question);
+          return Give(question, rules, ioValue, room);
         } else {
-          ThrowIfError(Call<getter>(owner, place, value));
+          ThrowIfError(Call<getter>(owner, place, question));
+          return Give(question, rules, ioValue, room);
         }
-        return Give(value, rules, ioValue, room);
       };
     } else {
       row.info = [](Owner& owner, PropertyPlace place) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 
 #include "bitstreams/ACMP4BitStreams.h"
 #include "bitstreams/ADTSHeader.h"
@@ -207,20 +208,18 @@ void AACAudioFile::MakeHeader(ByteSpan firstPacket) {
 }
 
 /// The ways in which a stream can be decoded: plain, with its high band, and in stereo.
-struct PackedFormat {
-  UInt32 formatIDs[3];
-};
+using PackedFormat = std::array<UInt32, 3>;
 constexpr PackedFormat kPackedFormats[] = {
-    {{kFormatID_AAC, FourCC("paac"), FourCC("zaac")}},
-    {{kFormatID_HEAAC, FourCC("pach"), FourCC("zach")}},
-    {{kFormatID_HEAACv2, FourCC("pacp"), FourCC("zacp")}},
+    {kFormatID_AAC, FourCC("paac"), FourCC("zaac")},
+    {kFormatID_HEAAC, FourCC("pach"), FourCC("zach")},
+    {kFormatID_HEAACv2, FourCC("pacp"), FourCC("zacp")},
 };
 
 const PackedFormat* FindPackedFormat(const std::vector<UInt8>& header) {
   if (header.size() < 4) return nullptr;
   const auto formatID = LoadBig<UInt32>(header.data());
   for (const PackedFormat& format : kPackedFormats) {
-    if (std::ranges::find(format.formatIDs, formatID) != std::end(format.formatIDs)) return &format;
+    if (std::ranges::count(format, formatID) != 0) return &format;
   }
   return nullptr;
 }
@@ -302,7 +301,7 @@ std::vector<UInt8> ADTSAudioStream::GetPackedLayout() const {
 std::vector<AudioFormatListItem> ADTSAudioStream::GetPackedFormatList() const {
   const PackedFormat* format = FindPackedFormat(Stream().PackedCodecHeader());
   if (!format) Throw(kFileStreamError_MoreDataNeeded);
-  const CodecInstance decoder = OpenCodecComponent(format->formatIDs[0], kComponentType_Decoder);
+  const CodecInstance decoder = OpenCodecComponent(format->front(), kComponentType_Decoder);
   if (!decoder) Throw(kFormatError_NoCodec);
   const std::vector<UInt8> cookie = GetPackedCookie();
   return GetFormatListFromCodec(decoder.get(), {{}, cookie.data(), static_cast<UInt32>(cookie.size())});

@@ -188,6 +188,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   OSStatus EnsureIO();
   void LetFreewheel();
   void StopWhenIdle();
+  void SwitchToDevice(AudioDeviceID device);
   void CheckSlaveSystemDevice();
 
   bool RenderOutput(UInt32 frames, AudioBufferList& buffers, const AudioTimeStamp& time);

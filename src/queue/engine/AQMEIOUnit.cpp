@@ -49,7 +49,7 @@ bool AQMEIOUnit::DeviceConfigurationChanged(UInt32 delivery) {
 }
 
 void AQMEIOUnit::AdaptToDevice() {
-  const RenderGate::Pause pause(mGate);
+  const RenderGate::Pause pause(mGate, RenderGate::kForEver);
   mIsAdaptationPending = false;  // what changes from now on calls for another adaptation
   ReadDevice();
   ++mAdaptationGeneration;

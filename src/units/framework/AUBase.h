@@ -30,10 +30,7 @@ class AUBase : public ComponentBase {
   void DoCleanup();
   void DoReset(UInt32 scope, UInt32 element);
 
-  struct PropertyInfo {
-    UInt32 size;
-    bool writable;
-  };
+  using PropertyInfo = ::PropertyInfo;
   PropertyInfo DispatchGetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element);
   /// There is room for a value of the size that the information told.
   void DispatchGetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue, UInt32 size);
@@ -261,7 +258,7 @@ class AUBase : public ComponentBase {
   void ApplyScheduledEvents(UInt32 start, UInt32 end);
   void EndScheduledEvents(UInt32 frames);
 
-  struct CommonProperty;
+  struct CommonProperties;
   static bool IsInScopes(UInt32 scopes, UInt32 scope) {
     return scopes == kAllScopes || (scope < 32 && scopes >> scope & 1);
   }

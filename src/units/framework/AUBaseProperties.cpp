@@ -1,280 +1,178 @@
-#include <algorithm>
-#include <cstring>
-
 #include "Quillon/Quillon.h"
 #include "units/framework/AUBase.h"
 
-namespace {
+/// The properties that every unit has. Their setters pause the render themselves where it must be.
+struct AUBase::CommonProperties {
+  static const AUPropertyRow* Find(UInt32 id);
 
-/// Which property value a call is about.
-struct Place {
-  AUBase& unit;
-  UInt32 scope;
-  UInt32 element;   // the parameter's ID in questions about parameters
-  size_t room = 0;  // bytes that a value to get may have
+ private:
+  template <auto getter, auto setter = nullptr, auto describer = nullptr>
+  static constexpr AUPropertyRow Row(UInt32 id, const AUPropertyRules& rules) {
+    return MakePropertyRow<AUPropertyRow, getter, setter, describer>(id, rules);
+  }
+
+  static void RequireGlobalScope(UInt32 scope) {
+    if (scope != kUnitScope_Global) Throw(kUnitError_InvalidScope);
+  }
+
+  static void RestoreState(AUBase& unit, UInt32 scope, UInt32, QLPropertyListRef state) {
+    RequireGlobalScope(scope);
+    unit.RestoreState(state);
+  }
+
+  static Float64 GetSampleRate(AUBase& unit, UInt32 scope, UInt32 element) {
+    return unit.GetStreamFormat(scope, element).sampleRate;
+  }
+  static void SetSampleRate(AUBase& unit, UInt32 scope, UInt32 element, Float64 rate) {
+    HvStreamBasicDescription format = unit.GetStreamFormat(scope, element);
+    format.sampleRate = rate;
+    unit.SetFormat(scope, element, format);
+  }
+  static PropertyInfo DescribeSampleRate(AUBase& unit, UInt32 scope, UInt32 element) {
+    return {sizeof(Float64), unit.IsStreamFormatWritable(scope, element)};
+  }
+  static void SetStreamFormat(AUBase& unit, UInt32 scope, UInt32 element, HvStreamBasicDescription format) {
+    format.reserved = 0;
+    unit.SetFormat(scope, element, format);
+  }
+  static PropertyInfo DescribeStreamFormat(AUBase& unit, UInt32 scope, UInt32 element) {
+    return {sizeof(AudioStreamBasicDescription), unit.IsStreamFormatWritable(scope, element)};
+  }
+
+  static std::vector<UInt32> ListParameters(AUBase& unit, UInt32 scope, UInt32) { return unit.GetParameterList(scope); }
+  static PropertyInfo DescribeValueStrings(AUBase& unit, UInt32 scope, UInt32 id) {
+    QLRelease(unit.CopyParameterValueStrings(scope, id));  // throws when there are none
+    return {sizeof(QLArrayRef), false};
+  }
+
+  static UInt32 CountElements(AUBase& unit, UInt32 scope, UInt32) { return unit.GetScope(scope).GetNumberOfElements(); }
+  static void SetElementCount(AUBase& unit, UInt32 scope, UInt32 element, UInt32 count) {
+    if (!unit.BusCountWritable(scope)) Throw(kUnitError_PropertyNotWritable);
+    unit.SetBusCount(scope, count);
+    unit.PropertyChanged(kUnitProperty_ElementCount, scope, element);
+  }
+  static PropertyInfo DescribeElementCount(AUBase& unit, UInt32 scope, UInt32) {
+    return {sizeof(UInt32), unit.BusCountWritable(scope)};
+  }
+
+  static std::span<const AUChannelInfo> ListChannelConfigurations(AUBase& unit) {
+    const auto configurations = unit.SupportedNumChannels();
+    if (configurations.empty()) Throw(kUnitError_InvalidProperty);
+    return configurations;
+  }
+  static void SetMaximumFrames(AUBase& unit, UInt32 frames) {
+    unit.CanSetMaxFrames();
+    unit.SetMaxFramesPerSlice(frames);
+  }
+
+  static HvAudioChannelLayout GetChannelLayout(AUBase& unit, UInt32 scope, UInt32 element) {
+    bool isWritable;
+    return unit.GetAudioChannelLayout(scope, element, isWritable);
+  }
+  static void SetChannelLayout(AUBase& unit, UInt32 scope, UInt32 element, const HvAudioChannelLayout& layout) {
+    unit.SetAudioChannelLayout(scope, element, layout.Layout());
+    unit.PropertyChanged(kUnitProperty_ChannelLayout, scope, element);
+  }
+  static PropertyInfo DescribeChannelLayout(AUBase& unit, UInt32 scope, UInt32 element) {
+    bool isWritable = false;
+    const HvAudioChannelLayout layout = unit.GetAudioChannelLayout(scope, element, isWritable);
+    if (layout.NumberChannels() != 0) return {layout.Size(), isWritable};
+    const bool isMissing = !unit.GetChannelLayoutTags(scope, element).empty();
+    Throw(isMissing ? kUnitError_InvalidPropertyValue : kUnitError_InvalidProperty);
+  }
+  static std::vector<UInt32> ListChannelLayoutTags(AUBase& unit, UInt32 scope, UInt32 element) {
+    std::vector<UInt32> tags = unit.GetChannelLayoutTags(scope, element);
+    if (tags.empty()) Throw(kUnitError_InvalidProperty);
+    return tags;
+  }
+
+  static PropertyInfo DescribeTailTime(AUBase& unit) {
+    if (!unit.SupportsTail()) Throw(kUnitError_InvalidProperty);
+    return {sizeof(Float64), false};
+  }
+  static OSStatus TakeLastRenderError(AUBase& unit) { return unit.mLastRenderError.exchange(kNoError); }
+  static Float64 GetLastRenderSampleTime(AUBase& unit) { return unit.mRenderSampleTime.load(); }
+  static void SetRenderCallback(AUBase& unit, UInt32, UInt32 element, AURenderCallbackRecord callback) {
+    unit.SetInputCallback(kUnitProperty_RenderCallback, element, callback.procedure, callback.clientData);
+  }
+
+  static PropertyInfo DescribePresets(AUBase& unit) {
+    QLRelease(unit.CopyPresets());  // throws when there are none
+    return {sizeof(QLArrayRef), false};
+  }
+  static AUPreset CopyPresentPreset(AUBase& unit) {
+    return {unit.mPresetNumber, QLRetained<QLStringRef>(unit.mPresetName)};
+  }
+  static void SetPresentPreset(AUBase& unit, UInt32 scope, UInt32 element, AUPreset preset) {
+    RequireGlobalScope(scope);
+    if (preset.presetNumber >= 0) {
+      unit.NewFactoryPresetSet(preset);
+    } else if (preset.presetName) {
+      unit.SetPreset(preset.presetNumber, preset.presetName);
+    } else {
+      Throw(kUnitError_InvalidPropertyValue);
+    }
+    unit.PropertyChanged(kUnitProperty_PresentPreset, scope, element);
+  }
+
+  static QLStringRef CopyElementName(AUBase& unit, UInt32 scope, UInt32 element) {
+    const QLStringRef name = unit.SafeGetElement(scope, element).GetName();
+    if (!name) Throw(kUnitError_InvalidPropertyValue);
+    return QLRetained(name);
+  }
+  static void SetElementName(AUBase& unit, UInt32 scope, UInt32 element, QLStringRef name) {
+    unit.SafeGetElement(scope, element).SetName(name);
+    unit.PropertyChanged(kUnitProperty_ElementName, scope, element);
+  }
+
+  static UInt32 GetShouldAllocate(AUBase& unit, UInt32 scope, UInt32 element) {
+    return unit.GetIOElement(scope, element).WillAllocate();
+  }
+  static void SetShouldAllocate(AUBase& unit, UInt32 scope, UInt32 element, UInt32 shouldAllocate) {
+    if (scope != kUnitScope_Input && scope != kUnitScope_Output) Throw(kUnitError_InvalidScope);
+    AUIOElement& bus = unit.GetIOElement(scope, element);
+    if (unit.IsInitialized()) Throw(kUnitError_Initialized);
+    bus.SetWillAllocate(shouldAllocate != 0);
+  }
 };
 
-template <class T>
-void Put(void* destination, const T& value) {
-  std::memcpy(destination, &value, sizeof value);
-}
+const AUPropertyRow* AUBase::CommonProperties::Find(UInt32 id) {
+  constexpr auto kExact = PropertyRoom::kExact;
+  constexpr auto kItems = PropertyRoom::kWholeItems;  // a list may have grown since the caller asked for its size
+  constexpr AUPropertyRules kOfUnit{.scopes = kGlobalScope, .room = kExact};
+  constexpr AUPropertyRules kOfElement{.scopes = kAllScopes, .room = kExact};
+  constexpr AUPropertyRules kOfParameter{.scopes = kAllScopes, .room = kExact, .isOfElement = false};
+  constexpr AUPropertyRules kOfSource{.scopes = kGlobalScope | kInputScope};
+  constexpr AUPropertyRules kOfBuses{.scopes = kInputScope | kOutputScope, .room = kExact};
+  constexpr AUPropertyRules kList{.scopes = kAllScopes, .room = kItems, .isOfElement = false};
 
-/// A list may have grown since the caller asked for its size.
-void PutList(const Place& at, void* destination, const std::vector<UInt32>& list) {
-  std::memcpy(destination, list.data(), std::min(at.room, list.size() * sizeof(UInt32)));
-}
-
-template <class T>
-T Take(const void* source) {
-  T value;
-  std::memcpy(&value, source, sizeof value);
-  return value;
-}
-
-UInt32 SizeOf(const HvAudioChannelLayout& layout) { return layout.NumberChannels() == 0 ? 0 : layout.Size(); }
-
-void RequireGlobalScope(UInt32 scope) {
-  if (scope != kUnitScope_Global) Throw(kUnitError_InvalidScope);
-}
-
-}  // namespace
-
-/// A property that every unit has.
-struct AUBase::CommonProperty {
-  using Info = PropertyInfo (*)(const Place&);
-
-  UInt32 id;
-  UInt32 scopes = kAllScopes;
-  UInt32 size = 0;
-  UInt32 sizeToSet = 0;     // the least that a caller may give; 0: exactly the size
-  bool isOfElement = true;  // the element must exist
-  Info info = nullptr;      // when the size or the permission to write depends on the unit
-  void (*get)(const Place&, void* outValue) = nullptr;
-  void (*set)(const Place&, const void* value, UInt32 size) = nullptr;
-
-  static const CommonProperty* Find(UInt32 id);
-};
-
-const AUBase::CommonProperty* AUBase::CommonProperty::Find(UInt32 id) {
-  static constexpr CommonProperty kProperties[] = {
-      {.id = kUnitProperty_ClassInfo,
-       .scopes = kGlobalScope,
-       .size = sizeof(QLPropertyListRef),
-       .get = [](const Place& at, void* value) { Put(value, at.unit.SaveState()); },
-       .set =
-           [](const Place& at, const void* value, UInt32) {
-             RequireGlobalScope(at.scope);
-             at.unit.RestoreState(Take<QLPropertyListRef>(value));
-           }},
-      {.id = kUnitProperty_Connection,
-       .scopes = kGlobalScope | kInputScope,
-       .size = sizeof(AudioUnitConnection),
-       .sizeToSet = sizeof(AudioUnitConnection),
-       .set = [](const Place& at, const void* value,
-                 UInt32) { at.unit.SetConnection(Take<AudioUnitConnection>(value)); }},
-      {.id = kUnitProperty_SampleRate,
-       .size = sizeof(Float64),
-       .info = [](const Place& at) -> PropertyInfo {
-         return {sizeof(Float64), at.unit.IsStreamFormatWritable(at.scope, at.element)};
-       },
-       .get = [](const Place& at,
-                 void* value) { Put(value, at.unit.GetStreamFormat(at.scope, at.element).sampleRate); },
-       .set =
-           [](const Place& at, const void* value, UInt32) {
-             HvStreamBasicDescription format = at.unit.GetStreamFormat(at.scope, at.element);
-             format.sampleRate = Take<Float64>(value);
-             at.unit.SetFormat(at.scope, at.element, format);
-           }},
-      {.id = kUnitProperty_ParameterList,
-       .isOfElement = false,
-       .info = [](const Place& at) -> PropertyInfo {
-         return {static_cast<UInt32>(at.unit.GetParameterList(at.scope).size() * sizeof(UInt32)), false};
-       },
-       .get = [](const Place& at, void* value) { PutList(at, value, at.unit.GetParameterList(at.scope)); }},
-      {.id = kUnitProperty_ParameterInfo,
-       .size = sizeof(AudioUnitParameterInfo),
-       .isOfElement = false,
-       .get = [](const Place& at, void* value) { Put(value, at.unit.GetParameterInfo(at.scope, at.element)); }},
-      {.id = kUnitProperty_StreamFormat,
-       .size = sizeof(AudioStreamBasicDescription),
-       .sizeToSet = offsetof(AudioStreamBasicDescription, reserved),
-       .info = [](const Place& at) -> PropertyInfo {
-         return {sizeof(AudioStreamBasicDescription), at.unit.IsStreamFormatWritable(at.scope, at.element)};
-       },
-       .get =
-           [](const Place& at, void* value) {
-             Put<AudioStreamBasicDescription>(value, at.unit.GetStreamFormat(at.scope, at.element));
-           },
-       .set =
-           [](const Place& at, const void* value, UInt32) {
-             AudioStreamBasicDescription format{};
-             std::memcpy(&format, value, offsetof(AudioStreamBasicDescription, reserved));
-             at.unit.SetFormat(at.scope, at.element, format);
-           }},
-      {.id = kUnitProperty_ElementCount,
-       .size = sizeof(UInt32),
-       .isOfElement = false,
-       .info = [](const Place& at) -> PropertyInfo {
-         return {sizeof(UInt32), at.unit.BusCountWritable(at.scope)};
-       },
-       .get = [](const Place& at, void* value) { Put(value, at.unit.GetScope(at.scope).GetNumberOfElements()); },
-       .set =
-           [](const Place& at, const void* value, UInt32) {
-             if (!at.unit.BusCountWritable(at.scope)) Throw(kUnitError_PropertyNotWritable);
-             at.unit.SetBusCount(at.scope, Take<UInt32>(value));
-             at.unit.PropertyChanged(kUnitProperty_ElementCount, at.scope, at.element);
-           }},
-      {.id = kUnitProperty_Latency,
-       .scopes = kGlobalScope,
-       .size = sizeof(Float64),
-       .get = [](const Place& at, void* value) { Put(value, at.unit.GetLatency()); }},
-      {.id = kUnitProperty_ChannelConfigurations,
-       .scopes = kGlobalScope,
-       .info = [](const Place& at) -> PropertyInfo {
-         const auto configurations = at.unit.SupportedNumChannels();
-         if (configurations.empty()) Throw(kUnitError_InvalidProperty);
-         return {static_cast<UInt32>(configurations.size_bytes()), false};
-       },
-       .get =
-           [](const Place& at, void* value) {
-             const auto configurations = at.unit.SupportedNumChannels();
-             std::copy(configurations.begin(), configurations.end(), static_cast<AUChannelInfo*>(value));
-           }},
-      {.id = kUnitProperty_MaximumFramesPerSlice,
-       .scopes = kGlobalScope,
-       .size = sizeof(UInt32),
-       .get = [](const Place& at, void* value) { Put(value, at.unit.GetMaxFramesPerSlice()); },
-       .set =
-           [](const Place& at, const void* value, UInt32) {
-             at.unit.CanSetMaxFrames();
-             at.unit.SetMaxFramesPerSlice(Take<UInt32>(value));
-           }},
-      {.id = kUnitProperty_ParameterValueStrings,
-       .size = sizeof(QLArrayRef),
-       .isOfElement = false,
-       .info = [](const Place& at) -> PropertyInfo {
-         QLRelease(at.unit.CopyParameterValueStrings(at.scope, at.element));
-         return {sizeof(QLArrayRef), false};
-       },
-       .get = [](const Place& at,
-                 void* value) { Put(value, at.unit.CopyParameterValueStrings(at.scope, at.element)); }},
-      {.id = kUnitProperty_ChannelLayout,
-       .sizeToSet = offsetof(AudioChannelLayout, channelDescriptions),
-       .isOfElement = false,
-       .info = [](const Place& at) -> PropertyInfo {
-         PropertyInfo info{0, false};
-         info.size = SizeOf(at.unit.GetAudioChannelLayout(at.scope, at.element, info.writable));
-         if (info.size != 0) return info;
-         const bool isMissing = !at.unit.GetChannelLayoutTags(at.scope, at.element).empty();
-         Throw(isMissing ? kUnitError_InvalidPropertyValue : kUnitError_InvalidProperty);
-       },
-       .get =
-           [](const Place& at, void* value) {
-             bool isWritable;
-             const HvAudioChannelLayout layout = at.unit.GetAudioChannelLayout(at.scope, at.element, isWritable);
-             std::memcpy(value, &layout.Layout(), std::min<size_t>(at.room, SizeOf(layout)));
-           },
-       .set =
-           [](const Place& at, const void* value, UInt32 size) {
-             if (!IsWholeChannelLayout(value, size)) Throw(kUnitError_InvalidPropertyValue);
-             at.unit.SetAudioChannelLayout(at.scope, at.element, *static_cast<const AudioChannelLayout*>(value));
-             at.unit.PropertyChanged(kUnitProperty_ChannelLayout, at.scope, at.element);
-           }},
-      {.id = kUnitProperty_TailTime,
-       .scopes = kGlobalScope,
-       .info = [](const Place& at) -> PropertyInfo {
-         if (!at.unit.SupportsTail()) Throw(kUnitError_InvalidProperty);
-         return {sizeof(Float64), false};
-       },
-       .get = [](const Place& at, void* value) { Put(value, at.unit.GetTailTime()); }},
-      {.id = kUnitProperty_LastRenderError,
-       .scopes = kGlobalScope,
-       .size = sizeof(OSStatus),
-       .get = [](const Place& at, void* value) { Put(value, at.unit.mLastRenderError.exchange(kNoError)); }},
-      {.id = kUnitProperty_RenderCallback,
-       .scopes = kGlobalScope | kInputScope,
-       .size = sizeof(AURenderCallbackRecord),
-       .sizeToSet = sizeof(AURenderCallbackRecord),
-       .set =
-           [](const Place& at, const void* value, UInt32) {
-             const auto callback = Take<AURenderCallbackRecord>(value);
-             at.unit.SetInputCallback(kUnitProperty_RenderCallback, at.element, callback.procedure,
-                                      callback.clientData);
-           }},
-      {.id = kUnitProperty_FactoryPresets,
-       .scopes = kGlobalScope,
-       .info = [](const Place& at) -> PropertyInfo {
-         QLRelease(at.unit.CopyPresets());
-         return {sizeof(QLArrayRef), false};
-       },
-       .get = [](const Place& at, void* value) { Put(value, at.unit.CopyPresets()); }},
-      {.id = kUnitProperty_ElementName,
-       .size = sizeof(QLStringRef),
-       .get =
-           [](const Place& at, void* value) {
-             const QLStringRef name = at.unit.SafeGetElement(at.scope, at.element).GetName();
-             if (!name) Throw(kUnitError_InvalidPropertyValue);
-             Put(value, QLRetain(name));
-           },
-       .set =
-           [](const Place& at, const void* value, UInt32) {
-             at.unit.SafeGetElement(at.scope, at.element).SetName(Take<QLStringRef>(value));
-             at.unit.PropertyChanged(kUnitProperty_ElementName, at.scope, at.element);
-           }},
-      {.id = kUnitProperty_ChannelLayoutTags,
-       .isOfElement = false,
-       .info = [](const Place& at) -> PropertyInfo {
-         const size_t tags = at.unit.GetChannelLayoutTags(at.scope, at.element).size();
-         if (tags == 0) Throw(kUnitError_InvalidProperty);
-         return {static_cast<UInt32>(tags * sizeof(UInt32)), false};
-       },
-       .get = [](const Place& at,
-                 void* value) { PutList(at, value, at.unit.GetChannelLayoutTags(at.scope, at.element)); }},
-      {.id = kUnitProperty_PresentPreset,
-       .scopes = kGlobalScope,
-       .size = sizeof(AUPreset),
-       .get =
-           [](const Place& at, void* value) {
-             Put(value, AUPreset{at.unit.mPresetNumber, QLRetained<QLStringRef>(at.unit.mPresetName)});
-           },
-       .set =
-           [](const Place& at, const void* value, UInt32) {
-             RequireGlobalScope(at.scope);
-             const auto preset = Take<AUPreset>(value);
-             if (preset.presetNumber >= 0) {
-               at.unit.NewFactoryPresetSet(preset);
-             } else if (preset.presetName) {
-               at.unit.SetPreset(preset.presetNumber, preset.presetName);
-             } else {
-               Throw(kUnitError_InvalidPropertyValue);
-             }
-             at.unit.PropertyChanged(kUnitProperty_PresentPreset, at.scope, at.element);
-           }},
-      {.id = kUnitProperty_ShouldAllocateBuffer,
-       .scopes = kInputScope | kOutputScope,
-       .size = sizeof(UInt32),
-       .get = [](const Place& at,
-                 void* value) { Put(value, UInt32{at.unit.GetIOElement(at.scope, at.element).WillAllocate()}); },
-       .set =
-           [](const Place& at, const void* value, UInt32) {
-             if (at.scope != kUnitScope_Input && at.scope != kUnitScope_Output) {
-               Throw(kUnitError_InvalidScope);
-             }
-             AUIOElement& bus = at.unit.GetIOElement(at.scope, at.element);
-             if (at.unit.IsInitialized()) Throw(kUnitError_Initialized);
-             bus.SetWillAllocate(Take<UInt32>(value) != 0);
-           }},
-      {.id = kUnitProperty_ParameterHistoryInfo,
-       .size = sizeof(AudioUnitParameterHistoryInfo),
-       .isOfElement = false,
-       .get = [](const Place& at, void* value) { Put(value, at.unit.GetParameterHistoryInfo(at.scope, at.element)); }},
-      {.id = kUnitProperty_LastRenderSampleTime,
-       .size = sizeof(Float64),
-       .get = [](const Place& at, void* value) { Put(value, at.unit.mRenderSampleTime.load()); }},
+  static constexpr AUPropertyRow kProperties[] = {
+      Row<&AUBase::SaveState, &RestoreState>(kUnitProperty_ClassInfo, kOfUnit),
+      Row<nullptr, &AUBase::SetConnection>(kUnitProperty_Connection, kOfSource),
+      Row<&GetSampleRate, &SetSampleRate, &DescribeSampleRate>(kUnitProperty_SampleRate, kOfElement),
+      Row<&ListParameters>(kUnitProperty_ParameterList, kList),
+      Row<&AUBase::GetParameterInfo>(kUnitProperty_ParameterInfo, kOfParameter),
+      Row<&AUBase::GetStreamFormat, &SetStreamFormat, &DescribeStreamFormat>(kUnitProperty_StreamFormat,
+                                                                             {.scopes = kAllScopes}),
+      Row<&CountElements, &SetElementCount, &DescribeElementCount>(kUnitProperty_ElementCount, kOfParameter),
+      Row<&AUBase::GetLatency>(kUnitProperty_Latency, kOfUnit),
+      Row<&ListChannelConfigurations>(kUnitProperty_ChannelConfigurations, {.scopes = kGlobalScope, .room = kItems}),
+      Row<&AUBase::GetMaxFramesPerSlice, &SetMaximumFrames>(kUnitProperty_MaximumFramesPerSlice, kOfUnit),
+      Row<&AUBase::CopyParameterValueStrings, nullptr, &DescribeValueStrings>(kUnitProperty_ParameterValueStrings,
+                                                                              kOfParameter),
+      Row<&GetChannelLayout, &SetChannelLayout, &DescribeChannelLayout>(kUnitProperty_ChannelLayout, kList),
+      Row<&AUBase::GetTailTime, nullptr, &DescribeTailTime>(kUnitProperty_TailTime, kOfUnit),
+      Row<&TakeLastRenderError>(kUnitProperty_LastRenderError, kOfUnit),
+      Row<nullptr, &SetRenderCallback>(kUnitProperty_RenderCallback, kOfSource),
+      Row<&AUBase::CopyPresets, nullptr, &DescribePresets>(kUnitProperty_FactoryPresets, kOfUnit),
+      Row<&CopyElementName, &SetElementName>(kUnitProperty_ElementName, kOfElement),
+      Row<&ListChannelLayoutTags>(kUnitProperty_ChannelLayoutTags, kList),
+      Row<&CopyPresentPreset, &SetPresentPreset>(kUnitProperty_PresentPreset, kOfUnit),
+      Row<&GetShouldAllocate, &SetShouldAllocate>(kUnitProperty_ShouldAllocateBuffer, kOfBuses),
+      Row<&AUBase::GetParameterHistoryInfo>(kUnitProperty_ParameterHistoryInfo, kOfParameter),
+      Row<&GetLastRenderSampleTime>(kUnitProperty_LastRenderSampleTime, kOfElement),
   };
-  const auto* found = std::find_if(std::begin(kProperties), std::end(kProperties),
-                                   [id](const CommonProperty& property) { return property.id == id; });
-  return found == std::end(kProperties) ? nullptr : found;
+  return FindProperty(kProperties, id);
 }
 
 /// How a format change goes, whichever property asks for it.
@@ -302,30 +200,26 @@ bool AUBase::IsStreamFormatWritable(UInt32 scope, UInt32 element) {
 }
 
 AUBase::PropertyInfo AUBase::DispatchGetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element) {
-  const CommonProperty* property = CommonProperty::Find(id);
+  const AUPropertyRow* property = CommonProperties::Find(id);
   if (!property) return GetPropertyInfo(id, scope, element);
-  if (!IsInScopes(property->scopes, scope)) Throw(kUnitError_InvalidScope);
-  if (property->isOfElement) SafeGetElement(scope, element);
-  return property->info ? property->info({*this, scope, element})
-                        : PropertyInfo{property->size, property->set != nullptr};
+  if (!IsInScopes(property->rules.scopes, scope)) Throw(kUnitError_InvalidScope);
+  if (property->rules.isOfElement) SafeGetElement(scope, element);
+  return property->Info(*this, {scope, element});
 }
 
 void AUBase::DispatchGetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue, UInt32 size) {
-  const CommonProperty* property = CommonProperty::Find(id);
+  const AUPropertyRow* property = CommonProperties::Find(id);
   if (!property || !property->get) return GetProperty(id, scope, element, outValue);
-  property->get({*this, scope, element, size}, outValue);
+  property->Get(*this, size, outValue, {scope, element});
 }
 
 void AUBase::DispatchSetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) {
-  const CommonProperty* property = CommonProperty::Find(id);
-  if (!property || !property->set) {
-    SetProperty(id, scope, element, value, size);
-    PropertyChanged(id, scope, element);
-    return;
+  const AUPropertyRow* property = CommonProperties::Find(id);
+  if (property && property->set) {
+    return property->Set(*this, {static_cast<const UInt8*>(value), size}, {scope, element});
   }
-  const bool fits = property->sizeToSet ? size >= property->sizeToSet : size == property->size;
-  if (!fits) Throw(kUnitError_InvalidPropertyValue);
-  property->set({*this, scope, element}, value, size);
+  SetProperty(id, scope, element, value, size);
+  PropertyChanged(id, scope, element);
 }
 
 void AUBase::DispatchRemovePropertyValue(UInt32 id, UInt32 scope, UInt32 element) {
@@ -350,8 +244,7 @@ const AUPropertyRow& AUBase::FindPropertyRow(UInt32 id, UInt32 scope) const {
 AUBase::PropertyInfo AUBase::GetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element) {
   const AUPropertyRow& row = FindPropertyRow(id, scope);
   SafeGetElement(scope, element);
-  const auto info = row.Info(*this, {scope, element});
-  return {info.size, info.writable};
+  return row.Info(*this, {scope, element});
 }
 
 void AUBase::GetProperty(UInt32 id, UInt32 scope, UInt32 element, void* outValue) {

@@ -22,6 +22,7 @@ struct AUPropertyRules {
   UInt32 scopes = kGlobalScope;
   bool setWhileRendering = false;  // the setter is safe beside a render; otherwise the render pauses for it
   PropertyRoom room = PropertyRoom::kEnough;
+  bool isOfElement = true;  // the element must exist
 };
 
 using AUPropertyRow = PropertyRow<AUBase, AUPropertyRules>;
