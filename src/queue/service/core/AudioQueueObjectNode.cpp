@@ -17,7 +17,10 @@ constexpr Float64 kUsualSampleRate = 44100;
 template <class Field>
 auto Largest(const std::vector<AudioFormatListItem>& items, Field AudioStreamBasicDescription::*field) {
   Field largest = 0;
-  for (const AudioFormatListItem& item : items) largest = std::max(largest, Field{item.format.*field});
+  for (const AudioFormatListItem& item : items) {
+    const AudioStreamBasicDescription format = item.format;  // the items are packed
+    largest = std::max(largest, format.*field);
+  }
   return largest;
 }
 
