@@ -1,7 +1,20 @@
 #ifndef SONORIX_AUDIOUNIT_H
 #define SONORIX_AUDIOUNIT_H
 
-/* Audio units: components that make, process or play sound. */
+/* Audio units: components that make, process or play sound.
+
+   Unless it says otherwise, a new unit works on 8.24 fixed-point samples, stereo at 44100 Hz with a buffer for each
+   channel, and renders up to 1156 frames at a time. kUnitProperty_StreamFormat and
+   kUnitProperty_MaximumFramesPerSlice change that before it is initialized.
+
+   Threads: one at a time renders or processes. Every other call may come meanwhile and on any thread.
+   - Parameters, notes and MIDI messages never wait.
+   - Calls about properties, and those that initialize, uninitialize, reset, start or stop, come one after another.
+   Those that a render must not meet wait for its end. A call that had to wait for half a second gives
+     kUnitError_CannotDoInCurrentContext and changes nothing: the render or the other call may itself be waiting for a
+     lock that the caller holds.
+   - While such a change lasts, real-time threads render silence; other threads wait for it.
+   - A unit is disposed of when no other call uses it and nothing is connected to it. */
 
 #include <Sonorix/AudioComponent.h>
 
@@ -25,8 +38,9 @@ enum {
   kUnitSubtype_3DMixer = 0x3364656D,           /* '3dem': a mixer unit that places sounds round the listener */
 
   /* Of the type of format converters: faster or slower at the same pitch. */
-  kUnitSubtype_SimpleTime = 0x6970746D,     /* 'iptm': seven speeds, with little work */
-  kUnitSubtype_OverlapAddTime = 0x6970746F, /* 'ipto': any speed */
+  kUnitSubtype_ScheduledSoundPlayer = 0x7373706C, /* 'sspl': plays audio in memory at exact times */
+  kUnitSubtype_SimpleTime = 0x6970746D,           /* 'iptm': seven speeds, with little work */
+  kUnitSubtype_OverlapAddTime = 0x6970746F,       /* 'ipto': any speed */
 
   /* Effects. */
   kUnitSubtype_LowPassFilter = 0x6C706173,     /* 'lpas' */
@@ -92,6 +106,7 @@ typedef struct AudioUnitConnection {
   UInt32 destinationInput;
 } AudioUnitConnection;
 
+/* Whoever gets the present preset releases its name. Those of the factory presets belong to the unit. */
 typedef struct AUPreset {
   SInt32 presetNumber; /* below 0 for a preset that is the user's own */
   QLStringRef presetName;
@@ -194,6 +209,26 @@ enum {
   k3DMixerParameter_ReverbFilterFrequency = 14, /* hertz: the echoes go through a filter */
   k3DMixerParameter_ReverbFilterBandwidth = 15, /* octaves */
   k3DMixerParameter_ReverbFilterGain = 16       /* dB */
+};
+
+/* Audio that a scheduled sound player plays. The record is the client's. It must stay until its completion is called.
+ */
+typedef struct ScheduledAudioSlice {
+  AudioTimeStamp timeStamp; /* the sample time on the player's own timeline */
+  /* Called when the slice was played or thrown away, by renders too. It may schedule the slice again. May be null. */
+  void (*completion)(void* clientData, struct ScheduledAudioSlice* slice);
+  void* completionClientData;
+  UInt32 flags; /* kScheduledSlice_..., set by the player */
+  UInt32 reserved;
+  struct ScheduledAudioSlice* next; /* the player's */
+  UInt32 numberFrames;
+  AudioBufferList* buffers; /* in the player's output format */
+} ScheduledAudioSlice;
+
+enum {
+  kScheduledSlice_Complete = 0x1,
+  kScheduledSlice_Begun = 0x2,
+  kScheduledSlice_BegunLate = 0x4 /* its beginning was not heard */
 };
 
 /* How far a sound is heard. */
@@ -321,46 +356,50 @@ typedef struct AudioUnitParameterEvent {
 } AudioUnitParameterEvent;
 
 enum {
-  kUnitProperty_ClassInfo = 0,                    /* QLPropertyListRef: the saved state */
-  kUnitProperty_Connection = 1,                   /* AudioUnitConnection */
-  kUnitProperty_SampleRate = 2,                   /* Float64 */
-  kUnitProperty_ParameterList = 3,                /* UInt32[] */
-  kUnitProperty_ParameterInfo = 4,                /* AudioUnitParameterInfo; the element is the parameter */
-  kUnitProperty_CPULoad = 6,                      /* Float32 */
-  kUnitProperty_StreamFormat = 8,                 /* AudioStreamBasicDescription */
-  kUnitProperty_ReverbRoom = 10,                  /* UInt32: 0 to 12 */
-  kUnitProperty_ElementCount = 11,                /* UInt32 */
-  kUnitProperty_Latency = 12,                     /* Float64: seconds */
-  kUnitProperty_ChannelConfigurations = 13,       /* AUChannelInfo[] */
-  kUnitProperty_MaximumFramesPerSlice = 14,       /* UInt32 */
-  kUnitProperty_ParameterValueStrings = 16,       /* QLArrayRef; the element is the parameter */
-  kUnitProperty_ChannelLayout = 19,               /* AudioChannelLayout */
-  kUnitProperty_TailTime = 20,                    /* Float64: seconds */
-  kUnitProperty_Bypass = 21,                      /* UInt32 */
-  kUnitProperty_LastRenderError = 22,             /* OSStatus; reading it clears it */
-  kUnitProperty_RenderCallback = 23,              /* AURenderCallbackRecord */
-  kUnitProperty_FactoryPresets = 24,              /* QLArrayRef of AUPreset */
-  kUnitProperty_RenderQuality = 26,               /* UInt32: 0 to 127 */
-  kUnitProperty_InPlaceProcessing = 29,           /* UInt32 */
-  kUnitProperty_ElementName = 30,                 /* QLStringRef */
-  kUnitProperty_ChannelLayoutTags = 32,           /* UInt32[] */
-  kUnitProperty_PresentPreset = 36,               /* AUPreset */
-  kUnitProperty_ShouldAllocateBuffer = 51,        /* UInt32 */
-  kUnitProperty_ParameterHistoryInfo = 53,        /* AudioUnitParameterHistoryInfo; the element is the parameter */
-  kUnitProperty_HasReverb = 1005,                 /* UInt32 */
-  kUnitProperty_IsRunning = 2001,                 /* UInt32: of an output unit */
-  kUnitProperty_ChannelMap = 2002,                /* SInt32[]: an input channel for each output channel, or -1 */
-  kUnitProperty_StartInputTimeAtZero = 2007,      /* UInt32: instead of at the time of the first output */
-  kUnitProperty_NumberOfBands = 2200,             /* UInt32: of the N-band equaliser, while it is not initialized */
-  kUnitProperty_MaximumNumberOfBands = 2201,      /* UInt32 */
-  kUnitProperty_FrequencyResponse = 2202,         /* AudioUnitFrequencyResponseBin[]: set them for their frequencies */
-  kUnitProperty_PanningAlgorithm = 3000,          /* UInt32: of an input, kPanningAlgorithm_... */
-  kUnitProperty_MixMatrix = 3006,                 /* Float32[]: gains of an input; for each of its channels a row with
-                                                     one gain for each output channel */
-  kUnitProperty_Metering = 3007,                  /* UInt32: whether a mixer meters a scope, or both */
-  kUnitProperty_DistanceParameters = 3010,        /* AUDistanceParameters: of an input */
-  kUnitProperty_DistanceModel = 3013,             /* UInt32: of an input, kDistanceModel_... */
-  kUnitProperty_RateConverterComplexity = 3014,   /* UInt32: a four-character code, usually 'norm' */
+  kUnitProperty_ClassInfo = 0,                  /* QLPropertyListRef: the saved state */
+  kUnitProperty_Connection = 1,                 /* AudioUnitConnection */
+  kUnitProperty_SampleRate = 2,                 /* Float64 */
+  kUnitProperty_ParameterList = 3,              /* UInt32[] */
+  kUnitProperty_ParameterInfo = 4,              /* AudioUnitParameterInfo; the element is the parameter */
+  kUnitProperty_CPULoad = 6,                    /* Float32 */
+  kUnitProperty_StreamFormat = 8,               /* AudioStreamBasicDescription */
+  kUnitProperty_ReverbRoom = 10,                /* UInt32: of the 3D mixer, 0 to 12 */
+  kUnitProperty_ElementCount = 11,              /* UInt32 */
+  kUnitProperty_Latency = 12,                   /* Float64: seconds */
+  kUnitProperty_ChannelConfigurations = 13,     /* AUChannelInfo[] */
+  kUnitProperty_MaximumFramesPerSlice = 14,     /* UInt32 */
+  kUnitProperty_ParameterValueStrings = 16,     /* QLArrayRef; the element is the parameter */
+  kUnitProperty_ChannelLayout = 19,             /* AudioChannelLayout */
+  kUnitProperty_TailTime = 20,                  /* Float64: seconds */
+  kUnitProperty_Bypass = 21,                    /* UInt32 */
+  kUnitProperty_LastRenderError = 22,           /* OSStatus; reading it clears it */
+  kUnitProperty_RenderCallback = 23,            /* AURenderCallbackRecord */
+  kUnitProperty_FactoryPresets = 24,            /* QLArrayRef of AUPreset */
+  kUnitProperty_RenderQuality = 26,             /* UInt32: 0 to 127 */
+  kUnitProperty_InPlaceProcessing = 29,         /* UInt32 */
+  kUnitProperty_ElementName = 30,               /* QLStringRef */
+  kUnitProperty_ChannelLayoutTags = 32,         /* UInt32[] */
+  kUnitProperty_PresentPreset = 36,             /* AUPreset */
+  kUnitProperty_ShouldAllocateBuffer = 51,      /* UInt32 */
+  kUnitProperty_ParameterHistoryInfo = 53,      /* AudioUnitParameterHistoryInfo; the element is the parameter */
+  kUnitProperty_HasReverb = 1005,               /* UInt32: of the 3D mixer */
+  kUnitProperty_IsRunning = 2001,               /* UInt32: of an output unit */
+  kUnitProperty_ChannelMap = 2002,              /* SInt32[]: an input channel for each output channel, or -1 */
+  kUnitProperty_StartInputTimeAtZero = 2007,    /* UInt32: instead of at the time of the first output */
+  kUnitProperty_NumberOfBands = 2200,           /* UInt32: of the N-band equaliser, while it is not initialized */
+  kUnitProperty_MaximumNumberOfBands = 2201,    /* UInt32 */
+  kUnitProperty_FrequencyResponse = 2202,       /* AudioUnitFrequencyResponseBin[]: set them for their frequencies */
+  kUnitProperty_PanningAlgorithm = 3000,        /* UInt32: of an input, kPanningAlgorithm_... */
+  kUnitProperty_MixMatrix = 3006,               /* Float32[]: gains of an input; for each of its channels a row with
+                                                   one gain for each output channel */
+  kUnitProperty_Metering = 3007,                /* UInt32: whether a mixer meters a scope, or both */
+  kUnitProperty_DistanceParameters = 3010,      /* AUDistanceParameters: of an input */
+  kUnitProperty_DistanceModel = 3013,           /* UInt32: of an input, kDistanceModel_... */
+  kUnitProperty_RateConverterComplexity = 3014, /* UInt32: a four-character code, usually 'norm' */
+  kUnitProperty_ScheduledSlice = 3300,          /* ScheduledAudioSlice: the record itself is scheduled, no copy */
+  kUnitProperty_StartTime = 3301,               /* AudioTimeStamp: of the player's timeline, by the render's sample time
+                                                   or host time; a sample time below 0 is that of the next render */
+  kUnitProperty_PlayTime = 3302,                /* AudioTimeStamp: the sample time on the player's timeline, or -1 */
   kUnitProperty_LastRenderSampleTime = 0x6C727374 /* 'lrst', Float64 */
 };
 
@@ -412,19 +451,21 @@ SONORIX_EXPORT OSStatus AudioUnitUninitialize(AudioUnit unit);
 /* outSize and outWritable may be null. */
 SONORIX_EXPORT OSStatus AudioUnitGetPropertyInfo(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
                                                  UInt32* outSize, UInt8* outWritable);
-/* Without data only the size is given. A smaller buffer receives the beginning of the value. */
+/* Without data only the size is given. A smaller buffer receives the beginning of the value. The caller releases the
+   objects that it gets: the class information, names and arrays. */
 SONORIX_EXPORT OSStatus AudioUnitGetProperty(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
                                              void* outData, UInt32* ioSize);
 /* Neither data nor size: removes the value. */
 SONORIX_EXPORT OSStatus AudioUnitSetProperty(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
                                              const void* data, UInt32 size);
+/* Listeners are called on the thread that has made the change, when the unit takes other calls again. */
 SONORIX_EXPORT OSStatus AudioUnitAddPropertyListener(AudioUnit unit, UInt32 propertyID,
                                                      AudioUnitPropertyListener listener, void* clientData);
 SONORIX_EXPORT OSStatus AudioUnitRemovePropertyListenerWithUserData(AudioUnit unit, UInt32 propertyID,
                                                                     AudioUnitPropertyListener listener,
                                                                     void* clientData);
 
-/* The procedure is called before and after every render, on the rendering thread. */
+/* The procedure is called before and after every render, on the rendering thread, and no more once it is removed. */
 SONORIX_EXPORT OSStatus AudioUnitAddRenderNotify(AudioUnit unit, AURenderCallback procedure, void* clientData);
 SONORIX_EXPORT OSStatus AudioUnitRemoveRenderNotify(AudioUnit unit, AURenderCallback procedure, void* clientData);
 

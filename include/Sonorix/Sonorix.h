@@ -21,5 +21,6 @@
 #include <Sonorix/ID3Parser.h>
 #include <Sonorix/MediaServer.h>
 #include <Sonorix/MixerEngine.h>
+#include <Sonorix/MusicPlayer.h>
 
 #endif

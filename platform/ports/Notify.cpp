@@ -41,14 +41,13 @@ struct Registration {
 class Watcher {
  public:
   Watcher() {
-    const Descriptor folder(OpenRuntimeDirectory());
-    const std::string path = "/proc/self/fd/" + std::to_string(folder.Get());
-    mIsWatching = folder.Get() >= 0 && inotify_add_watch(mEvents.Get(), path.c_str(), IN_CLOSE_WRITE) >= 0;
-    if (mIsWatching) std::thread([this] { Run(); }).detach();
+    std::thread([this] { Run(); }).detach();
   }
 
   NotifyToken Add(std::string file, const dispatch_queue_t& queue, dispatch_function_t function, void* context) {
-    if (!mIsWatching) return 0;
+    const Descriptor folder(OpenRuntimeDirectory());
+    const std::string path = "/proc/self/fd/" + std::to_string(folder.Get());
+    if (folder.Get() < 0 || inotify_add_watch(mEvents.Get(), path.c_str(), IN_CLOSE_WRITE) < 0) return 0;
     const std::lock_guard lock(mMutex);
     mRegistrations.push_back(std::make_shared<Registration>(++mLastToken, std::move(file), queue, function, context));
     return mLastToken;
@@ -91,7 +90,6 @@ class Watcher {
   }
 
   const Descriptor mEvents{inotify_init1(IN_CLOEXEC)};
-  bool mIsWatching;
   std::mutex mMutex;
   std::vector<std::shared_ptr<Registration>> mRegistrations;
   NotifyToken mLastToken = 0;

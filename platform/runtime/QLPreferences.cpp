@@ -3,9 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
-#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <map>
@@ -46,24 +44,9 @@ QLRef ReadDictionary(const std::string& path) {
   return QLRef::Adopt(QLDictionaryCreate(nullptr, nullptr, 0, &kQLObjectCallbacks, &kQLObjectCallbacks));
 }
 
-/// Writes beside the file and renames, so that a reader finds the old settings or the new ones.
 bool WriteDictionary(const std::string& path, const QLRef& dictionary) {
   const QLRef data = QLRef::Adopt(QLPropertyListCreateData(dictionary, kQLPropertyList_XML, 0));
-  if (!data) return false;
-  std::string temporary = path + ".XXXXXX";
-  const Descriptor file(mkostemp(temporary.data(), O_CLOEXEC));
-  if (file.Get() < 0) return false;
-  const UInt8* bytes = QLDataGetBytePtr(data);
-  size_t left = QLDataGetLength(data);
-  while (left != 0) {
-    const ssize_t count = write(file.Get(), bytes, left);
-    if (count <= 0) break;
-    bytes += count;
-    left -= count;
-  }
-  const bool done = left == 0 && fsync(file.Get()) == 0 && std::rename(temporary.c_str(), path.c_str()) == 0;
-  if (!done) unlink(temporary.c_str());
-  return done;
+  return data && QLReplaceFile(path, data, 0600);
 }
 
 struct Preferences {

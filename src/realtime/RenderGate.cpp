@@ -48,8 +48,8 @@ bool RenderGate::SleepUntil(Condition&& isTrue, UInt64 end) {
 
 // Renders
 
-RenderGate::Entry RenderGate::Pass::MeetClosedGate() {
-  bool mayWait = !mGate.IsMyTurn() && !IsRealTimeThread();
+RenderGate::Entry RenderGate::Pass::MeetClosedGate(Manners manners) {
+  bool mayWait = manners == kWaitForChange && !mGate.IsMyTurn() && !IsRealTimeThread();
   const UInt64 end = EndOf(kHalfASecond);
   while (mGate.mIsClosed) {
     if (!mayWait) return kPaused;

@@ -19,15 +19,18 @@ class RenderGate {
     kBusy     // another thread is rendering
   };
 
-  /// One render. Further passes of the same thread inside it are part of it. At a closed gate a real-time thread is
-  /// told so at once; any other waits until the change is done, half a second at most.
+  /// What a render does that finds the gate closed. Real-time threads never wait, others half a second at most. Only an
+  /// object whose changes wait for no other object's renders may have them wait.
+  enum Manners { kGoOn, kWaitForChange };
+
+  /// One render. Further passes of the same thread inside it are part of it.
   class Pass {
    public:
-    explicit Pass(RenderGate& gate) : mGate(gate) {
+    explicit Pass(RenderGate& gate, Manners manners = kGoOn) : mGate(gate) {
       if (!Begin()) {
         mEntry = gate.IsInsideRender() ? kOpen : kBusy;
       } else {
-        mEntry = gate.mIsClosed ? MeetClosedGate() : kOpen;
+        mEntry = gate.mIsClosed ? MeetClosedGate(manners) : kOpen;
       }
     }
     ~Pass() {
@@ -58,7 +61,7 @@ class RenderGate {
       // From here on the gate may be gone: its owner may have waited for just this.
       if (sSleepers.load(std::memory_order_relaxed) != 0) WakeSleepers();
     }
-    Entry MeetClosedGate();
+    Entry MeetClosedGate(Manners manners);
 
     RenderGate& mGate;
     Entry mEntry;

@@ -18,6 +18,7 @@ class Sound {
   Kind GetKind() const { return mKind; }
   const HvStreamBasicDescription& Format() const { return mFormat; }
   UInt32 Channels() const { return mFormat.channelsPerFrame; }
+  UInt32 Frames() const { return mFrames; }
   /// The list as a caller gives it, whatever the last call made of its sizes.
   AudioBufferList& List() {
     for (AudioBuffer& buffer : Buffers(mList.GetBufferList())) buffer.dataByteSize = mFormat.bytesPerFrame * mFrames;

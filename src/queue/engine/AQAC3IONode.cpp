@@ -45,7 +45,7 @@ UInt32 AQAC3IONode::GetBitDepth(bool input) const {
 
 void AQAC3IONode::IO_AdaptToDevice(UInt32) {
   const HvMutex::Locker lock(mIOUnit->Mutex());
-  const RenderGate::Pause pause(mIOUnit->Gate());
+  const RenderGate::Pause pause(mIOUnit->Gate(), RenderGate::kForEver);
   mIOUnit->FetchStreamFormats();
   HvStreamBasicDescription format;
   const OSStatus status = mIOUnit->GetIOFormat(false, kStream_PassThrough, format);

@@ -58,11 +58,13 @@ AQMEDevice::~AQMEDevice() {
   AQIONodeManager::Instance().RemoveIONode(*this);
   mDeferredWork->Forget();
   mIOUnit->GetListenerProxy().RemoveListeners(this);
-  const HvMutex::Locker lock(Mutex());
-  StopIO();
-  mIOUnit->RemoveNotificationClient(*this);
-  mIOUnit->DisconnectClientFromAllStreams(*this);
-  mSecondaryClient.reset();
+  {
+    const HvMutex::Locker lock(Mutex());
+    StopIO();
+    mIOUnit->RemoveNotificationClient(*this);
+    mIOUnit->DisconnectClientFromAllStreams(*this);
+    mSecondaryClient.reset();
+  }
   if (mSecondaryNode) AQIONodeManager::Instance().ReleaseAQIONode(mSecondaryNode);
 }
 

@@ -78,7 +78,10 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
 
   AudioUnit GetOfflineRenderer() override { return mIOUnit->GetOfflineRenderer(); }
   HvListenerProxy* GetListenerProxy() override { return &mIOUnit->GetListenerProxy(); }
-  UInt32 GetIOCycleSizeFrames() override { return mIOUnit->GetIOCycleSizeFrames(); }
+  UInt32 GetIOCycleSizeFrames() override {
+    const UInt32 frames = mIOUnit->GetIOCycleSizeFrames();
+    return frames != 0 ? frames : AQIONode::GetIOCycleSizeFrames();
+  }
   UInt32 GetOutputLatencySamples() override { return mIOUnit->GetOutputLatencySamples(); }
 
   /// Forgets what the graphs' filters have heard.
@@ -185,6 +188,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   OSStatus EnsureIO();
   void LetFreewheel();
   void StopWhenIdle();
+  void SwitchToDevice(AudioDeviceID device);
   void CheckSlaveSystemDevice();
 
   bool RenderOutput(UInt32 frames, AudioBufferList& buffers, const AudioTimeStamp& time);

@@ -237,41 +237,53 @@ void AQMEDevice::RestartIOFollowingRouteChange() {
 }
 
 void AQMEDevice::CheckSystemDeviceChange(UInt32 systemSoundsDevice) {
-  const HvMutex::Locker lock(Mutex());
-  const bool isDefault = IsDefaultDevice(mDeviceID);
-  const bool isSystem = mDeviceID == kPseudoDevice_SystemOutput;
-  if ((isDefault && systemSoundsDevice != 0) || (isSystem && systemSoundsDevice == 0)) {
-    const auto clients = mClients;
-    for (AQIONodeClient* client : clients) {
-      if (client->GetTopologyFlags() & kTopology_FollowsSystemDevice) client->SystemDeviceChanged();
-    }
-  } else if (isSystem && systemSoundsDevice != GetRealAudioDeviceID()) {
-    if (const OSStatus status = mIOUnit->SelectDevice(systemSoundsDevice)) {
-      LogEngine(3, "AQMEDevice(%p)::CheckSystemDeviceChange: error %s switching to device 0x%x",
-                static_cast<void*>(this), HvX4CCString(status).get(), systemSoundsDevice);
-    } else {
-      mIOUnit->TriggerAdaptToDevice();
-      if (mRunningClients > 0) EnsureIO();
+  {
+    const HvMutex::Locker lock(Mutex());
+    const bool isDefault = IsDefaultDevice(mDeviceID);
+    const bool isSystem = mDeviceID == kPseudoDevice_SystemOutput;
+    if ((isDefault && systemSoundsDevice != 0) || (isSystem && systemSoundsDevice == 0)) {
+      const auto clients = mClients;
+      for (AQIONodeClient* client : clients) {
+        if (client->GetTopologyFlags() & kTopology_FollowsSystemDevice) client->SystemDeviceChanged();
+      }
+    } else if (isSystem && systemSoundsDevice != GetRealAudioDeviceID()) {
+      SwitchToDevice(systemSoundsDevice);
     }
   }
   CheckSlaveSystemDevice();
 }
 
-/// Where system sounds end in the same hardware, their device runs whenever this one does.
+void AQMEDevice::SwitchToDevice(AudioDeviceID device) {
+  if (const OSStatus status = mIOUnit->SelectDevice(device)) {
+    LogEngine(3, "AQMEDevice(%p)::CheckSystemDeviceChange: error %s switching to device 0x%x", static_cast<void*>(this),
+              HvX4CCString(status).get(), device);
+    return;
+  }
+  mIOUnit->TriggerAdaptToDevice();
+  if (mRunningClients > 0) EnsureIO();
+}
+
+/// Where system sounds end in the same hardware, their device runs whenever this one does. Without the lock: nodes are
+/// looked for, made and ended before any device is locked.
 void AQMEDevice::CheckSlaveSystemDevice() {
   if (!IsDefaultDevice(mDeviceID)) return;
-  const bool isSpanning = AQMESinglePhysicalDeviceIsSpanningMultipleVADs();
-  if (isSpanning == (mSecondaryNode != nullptr)) return;
   AQIONodeManager& manager = AQIONodeManager::Instance();
-  mSecondaryClient.reset();
-  if (AQIONode* const node = std::exchange(mSecondaryNode, nullptr)) manager.ReleaseAQIONode(node);
-  if (!isSpanning) return;
-  AQIONode* const node = manager.FindAQIONode(false, kPseudoDevice_SystemOutput);
+  AQIONode* node = nullptr;
+  if (AQMESinglePhysicalDeviceIsSpanningMultipleVADs()) node = manager.FindAQIONode(false, kPseudoDevice_SystemOutput);
   if (node == this) {
     manager.ReleaseAQIONode(node);
-  } else if (node) {
-    mSecondaryNode = node;
-    mSecondaryClient = std::make_unique<PellAQIONodeClient>(kTopology_FollowsSystemDevice, *node);
-    if (mRunningClients > 0 && !AQIONodeManager::IsRouteChangeInProgress()) mSecondaryClient->Start();
+    node = nullptr;
   }
+  {
+    const HvMutex::Locker lock(Mutex());
+    if (node != mSecondaryNode) {
+      mSecondaryClient.reset();
+      std::swap(node, mSecondaryNode);
+      if (mSecondaryNode) {
+        mSecondaryClient = std::make_unique<PellAQIONodeClient>(kTopology_FollowsSystemDevice, *mSecondaryNode);
+        if (mRunningClients > 0 && !AQIONodeManager::IsRouteChangeInProgress()) mSecondaryClient->Start();
+      }
+    }
+  }
+  if (node) manager.ReleaseAQIONode(node);
 }

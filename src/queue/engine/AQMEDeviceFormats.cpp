@@ -99,7 +99,7 @@ void AQMEDevice::IO_AdaptToDevice(UInt32 generation) {
   const bool wasHighQuality[] = {mOutput.isHighQuality, mInput.isHighQuality};
   const Float64 oldRate = mDeviceSampleRate;
   {
-    const RenderGate::Pause pause(mIOUnit->Gate());
+    const RenderGate::Pause pause(mIOUnit->Gate(), RenderGate::kForEver);
     mIOUnit->FetchStreamFormats();
     for (const bool isInput : {false, true}) {
       if (!CanDo(isInput)) continue;
@@ -134,7 +134,7 @@ void AQMEDevice::IO_AdaptToDevice(UInt32 generation) {
                                         mInput.isHighQuality != wasHighQuality[1]);
   if (changes == 0) return;
   {
-    const RenderGate::Pause pause(mIOUnit->Gate());
+    const RenderGate::Pause pause(mIOUnit->Gate(), RenderGate::kForEver);
     for (AQIONodeClient* client : mClients) {
       if (client->isInput) SetClientIOFormat(*client);
     }

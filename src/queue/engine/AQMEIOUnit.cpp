@@ -49,7 +49,7 @@ bool AQMEIOUnit::DeviceConfigurationChanged(UInt32 delivery) {
 }
 
 void AQMEIOUnit::AdaptToDevice() {
-  const RenderGate::Pause pause(mGate);
+  const RenderGate::Pause pause(mGate, RenderGate::kForEver);
   mIsAdaptationPending = false;  // what changes from now on calls for another adaptation
   ReadDevice();
   ++mAdaptationGeneration;
@@ -61,8 +61,6 @@ void AQMEIOUnit::AdaptToDevice() {
 
 void AQMEIOUnit::ReadDevice() {
   const AudioDeviceID device = mDevice;
-  mHasInput = device && !GetHardwareList<HardwareObject>(device, kDevice_Streams, kHardwareScope_Input).empty();
-  mHasOutput = device && !GetHardwareList<HardwareObject>(device, kDevice_Streams, kHardwareScope_Output).empty();
   UInt32 safetyOffset = 0, latency = 0;
   if (device) {
     GetHardwareValue(device, kDevice_SafetyOffset, safetyOffset, kHardwareScope_Output);
@@ -101,7 +99,6 @@ OSStatus AQMEIOUnit::AttachToDevice() {
 void AQMEIOUnit::DetachFromDevice() {
   mListenerProxy->RemoveListeners(this);
   mDevice = 0;
-  mHasInput = mHasOutput = false;
 }
 
 OSStatus AQMEIOUnit::SetAudioObjectProperty(HardwareObject object, const AudioObjectPropertyAddress& address,
@@ -207,6 +204,7 @@ bool AQMEIOUnit::Await(engine::Waiter::Wait& wait, WaitFor what, UInt64 longestN
 
 OSStatus AQMEIOUnit::AwaitService(const AQIONodeClient& client) {
   constexpr int kMostCycles = 20;
+  const HvMutex::Unlocker unlocker(Mutex());  // cycles may be silent until the clients have adapted to a change
   const UInt64 end = HostTimeAfter(kLongestWait - kCycleTimeout);  // the start may have taken that long
   for (int i = 0; i < kMostCycles && !client.wasServiced; ++i) {
     const UInt64 now = mach_absolute_time();

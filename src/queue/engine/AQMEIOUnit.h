@@ -75,16 +75,15 @@ class AQMEIOUnit {
 
   AudioDeviceID GetAudioDeviceID() const { return mDevice; }
   OSStatus SelectDevice(AudioDeviceID device);
-  bool HasStreams(bool input) const { return input ? mHasInput : mHasOutput; }
 
   virtual bool IsOwnerOfAudioObject(HardwareObject object) const { return object == mDevice; }
   // Object 0 stands for the device.
-  virtual OSStatus SetAudioObjectProperty(HardwareObject object, const AudioObjectPropertyAddress& address,
-                                          UInt32 qualifierSize, const void* qualifier, UInt32 size, const void* data);
-  virtual OSStatus GetAudioObjectProperty(HardwareObject object, const AudioObjectPropertyAddress& address,
-                                          UInt32 qualifierSize, const void* qualifier, UInt32& ioSize, void* outData);
-  virtual OSStatus GetAudioObjectPropertySize(HardwareObject object, const AudioObjectPropertyAddress& address,
-                                              UInt32 qualifierSize, const void* qualifier, UInt32& outSize);
+  OSStatus SetAudioObjectProperty(HardwareObject object, const AudioObjectPropertyAddress& address,
+                                  UInt32 qualifierSize, const void* qualifier, UInt32 size, const void* data);
+  OSStatus GetAudioObjectProperty(HardwareObject object, const AudioObjectPropertyAddress& address,
+                                  UInt32 qualifierSize, const void* qualifier, UInt32& ioSize, void* outData);
+  OSStatus GetAudioObjectPropertySize(HardwareObject object, const AudioObjectPropertyAddress& address,
+                                      UInt32 qualifierSize, const void* qualifier, UInt32& outSize);
 
   OSStatus GetDeviceCurrentTime(AudioTimeStamp& outTime);
   OSStatus GetDeviceNearestStartTime(AudioTimeStamp& ioTime, UInt32 flags);
@@ -92,6 +91,7 @@ class AQMEIOUnit {
 
   /// Tells cycles apart, for the I/O thread.
   UInt32 CycleNumber() const { return mWaiter.CycleNumber(); }
+  /// 0 before the first one.
   UInt32 GetIOCycleSizeFrames() const { return mCycleFrames; }
   UInt32 GetOutputLatencySamples() const { return mOutputLatency + mCycleFrames; }
   OSStatus SilenceOutput(UInt32 silence);
@@ -112,6 +112,7 @@ class AQMEIOUnit {
   // Input and output
 
   virtual OSStatus Initialize() { return 0; }
+
   // Each client starts and stops for itself. The device runs while one has not stopped.
 
   /// Returns when the device has run a cycle; kQueueError_CannotStart when it does not within 3 s.
@@ -131,7 +132,7 @@ class AQMEIOUnit {
   /// False when there was none. The device may have had to be started again.
   bool AwaitIOCycle(WaitFor what, UInt64 longestNanoseconds = kLongestWait);
   static constexpr UInt64 kLongestWait = 8'000'000'000;  // clients of the server give up after 9 s
-  /// Returns when a cycle has served the client; kQueueError_CannotStart when none does.
+  /// Returns when a cycle has served the client; kQueueError_CannotStart when none does. Gives up the lock meanwhile.
   OSStatus AwaitService(const AQIONodeClient& client);
   /// Has whoever waits for a cycle start the device again. False when nobody does.
   bool RestartForWaiters();
@@ -176,8 +177,6 @@ class AQMEIOUnit {
   std::vector<AQMEIOClient*> mNotificationClients;
 
   std::atomic<AudioDeviceID> mDevice{0};
-  std::atomic<bool> mHasInput{false};
-  std::atomic<bool> mHasOutput{false};
   std::atomic<UInt32> mOutputLatency{0};  // frames, beside the cycle
   std::atomic<bool> mIsAdaptationPending{false};
   UInt32 mAdaptationGeneration = 1000;

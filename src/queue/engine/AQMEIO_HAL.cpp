@@ -61,7 +61,7 @@ OSStatus AQMEIO_HAL::StopIO() { return AudioDeviceStop(GetAudioDeviceID(), mProc
 
 void AQMEIO_HAL::FetchStreamFormats() {
   const HvMutex::Locker lock(Mutex());
-  const RenderGate::Pause pause(Gate());
+  const RenderGate::Pause pause(Gate(), RenderGate::kForEver);
   for (const bool isInput : {false, true}) {
     const UInt32 scope = isInput ? kHardwareScope_Input : kHardwareScope_Output;
     StreamList& old = Streams(isInput);
@@ -111,7 +111,7 @@ OSStatus AQMEIO_HAL::SetClientFormat(bool input, StreamSelector selector, const 
   const HvMutex::Locker lock(Mutex());
   IOStream* stream = FindStream(input, selector);
   if (!stream) return kNoSuchStream;
-  const RenderGate::Pause pause(Gate());
+  const RenderGate::Pause pause(Gate(), RenderGate::kForEver);
   return stream->SetClientFormat(format);
 }
 

@@ -1,6 +1,7 @@
 #include "units/framework/AUBase.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <map>
 #include <string>
@@ -283,6 +284,7 @@ Float32 AUBase::GetParameter(UInt32 id, UInt32 scope, UInt32 element) {
 }
 
 void AUBase::SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32) {
+  if (std::isnan(value)) Throw(kUnitError_InvalidPropertyValue);
   SafeGetElement(scope, element).SetParameter(id, value);
 }
 

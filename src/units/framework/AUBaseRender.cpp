@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "platform/threads/FlushDenormals.h"
 #include "units/framework/AUBase.h"
@@ -67,7 +68,14 @@ Float32 RampValue(const AudioUnitParameterEvent& event, SInt64 frame) {
   const auto& ramp = event.eventValues.ramp;
   const SInt64 done = frame - ramp.startBufferOffset;
   if (done >= SInt64{ramp.durationInFrames}) return ramp.endValue;
+  if (std::isinf(ramp.endValue - ramp.startValue)) return ramp.startValue;  // there is nothing between them
   return ramp.startValue + (ramp.endValue - ramp.startValue) * (static_cast<Float32>(done) / ramp.durationInFrames);
+}
+
+bool HasNumbers(const AudioUnitParameterEvent& event) {
+  const auto& values = event.eventValues;
+  if (event.eventType != kParameterEvent_Ramped) return !std::isnan(values.immediate.value);
+  return !std::isnan(values.ramp.startValue) && !std::isnan(values.ramp.endValue);
 }
 
 SInt64 StartOf(const AudioUnitParameterEvent& event) {
@@ -81,7 +89,7 @@ SInt64 StartOf(const AudioUnitParameterEvent& event) {
 /// and makes silence.
 template <class Body>
 OSStatus AUBase::Rendering(UInt32& ioActionFlags, Body&& body) {
-  const RenderGate::Pass pass(mGate);
+  const RenderGate::Pass pass(mGate, RenderGate::kWaitForChange);
   if (pass == RenderGate::kBusy) return mIsInitialized ? kUnitError_CannotDoInCurrentContext : kUnitError_Uninitialized;
   const FlushDenormals flush;
   const bool isPaused = pass == RenderGate::kPaused;
@@ -229,7 +237,7 @@ OSStatus AUBase::DoProcessMultiple(UInt32& ioActionFlags, const AudioTimeStamp& 
 OSStatus AUBase::DoComplexRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 packets,
                                  UInt32* outPackets, AudioStreamPacketDescription* outPacketDescriptions,
                                  AudioBufferList& ioData, void* outMetadata, UInt32* outMetadataSize) {
-  const RenderGate::Pass pass(mGate);
+  const RenderGate::Pass pass(mGate, RenderGate::kWaitForChange);
   if (pass != RenderGate::kOpen) {
     if (outPackets) *outPackets = 0;  // zeros would be no compressed audio
     return kUnitError_CannotDoInCurrentContext;
@@ -241,6 +249,7 @@ OSStatus AUBase::DoComplexRender(UInt32& ioActionFlags, const AudioTimeStamp& ti
 
 void AUBase::ScheduleParameter(std::span<const AudioUnitParameterEvent> events) {
   for (const AudioUnitParameterEvent& event : events) {
+    if (!HasNumbers(event)) continue;
     if (event.eventType == kParameterEvent_Immediate) {
       const auto& change = event.eventValues.immediate;
       SetParameter(event.parameterID, event.scope, event.element, change.value, change.bufferOffset);

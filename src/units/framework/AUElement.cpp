@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 #include "units/framework/AUBase.h"
 
@@ -70,7 +71,8 @@ void AUElement::SaveState(ByteWriter& data) const {
 void AUElement::RestoreState(ByteReader& data) {
   for (UInt32 count = data.Be32(); count > 0; --count) {
     const UInt32 id = data.Be32();
-    SetParameter(id, std::bit_cast<Float32>(data.Be32()));
+    const auto value = std::bit_cast<Float32>(data.Be32());
+    if (!std::isnan(value)) SetParameter(id, value);
   }
 }
 

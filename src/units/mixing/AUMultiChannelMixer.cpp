@@ -273,8 +273,9 @@ OSStatus AUMultiChannelMixer::Render(UInt32& ioActionFlags, const AudioTimeStamp
     for (UInt32 start = 0; start < frames;) start = BeginSlice(start, frames);
   }
   const UInt32 buses = Inputs().GetNumberOfElements();
-  UInt32 last = buses;
-  while (last > 0 && !Input(--last).HasSource()) {
+  UInt32 last = 0;
+  for (UInt32 bus = 0; bus < buses; ++bus) {
+    if (Input(bus).HasSource()) last = bus;
   }
 
   AUMultiChannelMixerOutputElement& output = MixerOutput();

@@ -62,7 +62,7 @@ const AudioBufferList& MixDown::Take(const Sound& sound, UInt32 firstChannel, UI
 void MixDown::Add(const Sound& sound, UInt32 frames, bool isLast) {
   if (frames < mFrames) {
     isLast = false;
-    SilenceRest(Destination());
+    SilenceRest(Destination(), DestinationSamples());
     std::fill_n(mIsWritten.get(), mChannels, true);
   }
   const Samples samples = mSamples == kFloat32 ? kFloat32 : sound.samples == kInt16 ? kInt16 : kFixed824;
@@ -117,7 +117,7 @@ void MixDown::AddStereo(const AudioBufferList& source, Samples samples, MixLoop:
 
 bool MixDown::Finish() {
   if (mUsesSum && !mSumIsFinished) FinishSum();
-  SilenceRest(mOutput.List());
+  SilenceRest(mOutput.List(), mSamples);
   return std::any_of(mIsWritten.get(), mIsWritten.get() + mChannels, [](bool isWritten) { return isWritten; });
 }
 
@@ -135,10 +135,10 @@ void MixDown::FinishSum() {
   }
 }
 
-void MixDown::SilenceRest(const AudioBufferList& list) {
+void MixDown::SilenceRest(const AudioBufferList& list, Samples samples) {
   for (UInt32 channel = 0; channel < mChannels; ++channel) {
     if (mIsWritten[channel]) continue;
-    if (&list == &mOutput.List() && mSamples == kInt16) {
+    if (samples == kInt16) {
       FillChannel<SInt16>(mFrames, {list, channel}, 0);
     } else {
       FillChannel<SInt32>(mFrames, {list, channel}, 0);  // or floats

@@ -37,7 +37,7 @@ class MixDown {
   void AddStereo(const AudioBufferList& source, Samples samples, MixLoop::Level& level, UInt32 frames, bool isLast);
   void FinishSum();
   /// The channels of the list to which nothing was added.
-  void SilenceRest(const AudioBufferList& list);
+  void SilenceRest(const AudioBufferList& list, Samples samples);
 
   Samples DestinationSamples() const { return mUsesSum ? HvStreamBasicDescription::kFixed824 : mSamples; }
   const AudioBufferList& Destination() const { return mUsesSum ? mSum.GetBufferList() : mOutput.List(); }

@@ -13,7 +13,7 @@ HvAudioChannelLayout UsualLayout(UInt32 channels) {
   return channels == 2 ? HvAudioChannelLayout(kChannelLayoutTag_Stereo) : HvAudioChannelLayout();
 }
 
-/// The same answers as from AudioFormatGetProperty, which many callers know.
+/// Its statuses are the caller's.
 template <class Specifier>
 void GetGains(UInt32 property, const Specifier& specifier, std::span<Float32> gains) {
   UInt32 size = static_cast<UInt32>(gains.size_bytes());

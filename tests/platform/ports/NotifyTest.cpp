@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "platform/dispatch/Semaphore.h"
+#include "support/Files.h"
 
 namespace {
 
@@ -13,7 +14,14 @@ constexpr uint64_t kMoment = 50'000'000;
 
 void Signal(void* semaphore) { dispatch_semaphore_signal(*static_cast<dispatch_semaphore_t*>(semaphore)); }
 
-TEST(NotifyThreads, PostsOfAllProcessesArriveAfterTheRegistration) {
+class NotifyThreads : public testing::Test {
+ protected:
+  NotifyThreads() { setenv("SONORIX_RUNTIME_DIR", (mFolder / "run").c_str(), 1); }
+
+  const TemporaryFolder mFolder;
+};
+
+TEST_F(NotifyThreads, PostsOfAllProcessesArriveAfterTheRegistration) {
   const auto queue = dispatch_queue_create("notices");
   auto called = dispatch_semaphore_create(0);
   auto otherCalled = dispatch_semaphore_create(0);
@@ -40,7 +48,7 @@ TEST(NotifyThreads, PostsOfAllProcessesArriveAfterTheRegistration) {
   notify_cancel(other);
 }
 
-TEST(NotifyThreads, LastOfManyPostsIsHeard) {
+TEST_F(NotifyThreads, LastOfManyPostsIsHeard) {
   struct {
     std::atomic<int> posted{0};
     std::atomic<int> seen{0};

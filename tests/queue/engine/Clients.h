@@ -48,8 +48,8 @@ class Player : public AQIONodeClient {
   std::atomic<SInt64> position{0};
   std::atomic<UInt32> result{0};
   std::atomic<SInt64> lastTime{0};
-  UInt32 hardwareChanges = 0;
-  UInt32 systemDeviceChanges = 0;
+  std::atomic<UInt32> hardwareChanges{0};
+  std::atomic<UInt32> systemDeviceChanges{0};
   std::vector<std::pair<UInt32, Float32>> parameters;
   std::function<void(UInt32 frames)> onCycle;
 

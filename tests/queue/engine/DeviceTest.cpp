@@ -58,6 +58,7 @@ TEST(Device, GivesUpOnOneThatDoesNotRun) {
 }
 
 TEST(Device, MayDisappear) {
+  TestDevice::Default();
   auto device = std::make_unique<TestDevice>("Gone soon");
   AQMEDevice node(device->ID());
   Player player(Tone);

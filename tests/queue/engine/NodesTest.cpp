@@ -97,8 +97,7 @@ TEST_F(Nodes, WaitForTheEndOfARouteChange) {
   EXPECT_FALSE(device.IsRunning());
   device.StepUntilReturned([] { AQMERestartIOFollowingRouteChange(); });
   EXPECT_TRUE(device.IsRunning());
-  device.Step(3);
-  EXPECT_GT(player.position, 0);
+  EXPECT_TRUE(Eventually([&] { return device.Step() && player.position > 0; }));
   device.StepUntilReturned([&] { node->RemoveIOClient(player); });
   AQMEStopFreewheeling();
   EXPECT_FALSE(device.IsRunning());
@@ -129,6 +128,38 @@ TEST_F(Nodes, BalanceNoticesReachThem) {
   unsetenv("SONORIX_CONFIG_DIR");
 }
 
+/// A device for system sounds has players move to it. In the same hardware it runs along with the default one.
+TEST_F(Nodes, FollowTheDeviceForSystemSounds) {
+  AQIONode* const node = manager.FindAQIONode(false, kPseudoDevice_DefaultOutput);
+  Player beeps(Silence), music(Silence);
+  beeps.flags = kTopology_FollowsSystemDevice;
+  node->AddIOClient(beeps);
+  node->AddIOClient(music);
+  {
+    TestDevice system(kSystemSoundsDeviceUID, TestDevice::Clock::kHost);
+    ASSERT_TRUE(Eventually([&] { return beeps.systemDeviceChanges > 0; }));
+    EXPECT_EQ(music.systemDeviceChanges, 0u);
+    AQIONode* const systemNode = manager.FindAQIONode(false, kPseudoDevice_SystemOutput);
+    EXPECT_NE(systemNode, node);
+    EXPECT_EQ(systemNode->GetRealAudioDeviceID(), system.ID());
+    manager.ReleaseAQIONode(systemNode);
+
+    EXPECT_EQ(device.StepUntilReturned([&] { return node->AddRunningClient(music, true); }), 0);
+    EXPECT_TRUE(system.IsRunning());
+    device.StepUntilReturned([&] { node->RemoveRunningClient(music, true); });
+    AQMEStopFreewheeling();
+    EXPECT_FALSE(system.IsRunning());
+    beeps.systemDeviceChanges = 0;
+  }
+  EXPECT_TRUE(Eventually([&] {
+    AQIONode* const found = manager.FindAQIONode(false, kPseudoDevice_SystemOutput);
+    manager.ReleaseAQIONode(found);
+    return found == node;
+  }));
+  for (Player* player : {&beeps, &music}) node->RemoveIOClient(*player);
+  manager.ReleaseAQIONode(node);
+}
+
 /// Coded sound reaches a digital output byte for byte, while others play on the same device.
 TEST_F(Nodes, PassCodedPacketsOn) {
   TestDevice device("Digital");
@@ -140,10 +171,15 @@ TEST_F(Nodes, PassCodedPacketsOn) {
   ASSERT_EQ(node.AddIOClient(packets), 0);
   EXPECT_EQ(packets.ioFormat.formatID, TreatCAC3AsPCM() ? kFormatID_LinearPCM : kFormatID_CodedAC3);
   ASSERT_EQ(device.StepUntilReturned([&] { return node.AddRunningClient(packets, true); }), 0);
-  device.Step(3);
+  device.Step(20);  // silent ones among them, until the node knows the device
+  device.ForgetOutput();
+  const SInt64 first = packets.position;
+  device.Step(4);
   const auto output = device.Output<SInt16>(1);
-  ASSERT_GE(output.size(), 4u * 3072);
-  for (size_t i = 0; i < output.size(); ++i) ASSERT_EQ(output[i], static_cast<SInt16>(i / 2 * 31 + i % 2)) << i;
+  ASSERT_EQ(output.size(), 4u * 3072);
+  for (size_t i = 0; i < output.size(); ++i) {
+    ASSERT_EQ(output[i], static_cast<SInt16>((first + i / 2) * 31 + i % 2)) << i;
+  }
   node.RemoveIOClient(packets);
   EXPECT_FALSE(device.IsRunning());
 }
@@ -178,7 +214,10 @@ TEST_F(Nodes, TheBridgeJoinsTheSecondStreamInCalls) {
   device.ChangeRoute(kRouteCategory_VoiceCall, {kPort_Receiver});
   EXPECT_TRUE(Eventually([&] { return hears(0, 0); }));
   AQMERestartIOFollowingRouteChange();
-  AQMEStopFreewheeling();
+  EXPECT_TRUE(Eventually([&] {
+    AQMEStopFreewheeling();
+    return !device.IsRunning();
+  }));
   unsetenv("SONORIX_HARDWARE_MODEL");
   unsetenv("SONORIX_CONFIG_DIR");
 }

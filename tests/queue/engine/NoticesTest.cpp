@@ -31,8 +31,8 @@ constexpr UInt32 kWithLock = HvListenerProxy::kHasLock, kLater = HvListenerProxy
 
 /// Notices never wait for the lock. Whoever needs it hears of them again.
 TEST(Notices, OfTheHardware) {
-  TestDevice& device = TestDevice::Default();
-  device.Reset();
+  TestDevice::Default();
+  TestDevice device("Changing");
   const auto proxy = std::make_shared<HvListenerProxy>("test");
   Deliveries deliveries;
   proxy->AddHALListener(&deliveries, device.ID(), {kRate}, [&](UInt32 delivery, auto changed) {
@@ -62,8 +62,8 @@ TEST(Notices, OfTheHardware) {
 }
 
 TEST(Notices, TheRouteMonitorFollowsThePorts) {
-  TestDevice& device = TestDevice::Default();
-  device.Reset();
+  TestDevice::Default();
+  TestDevice device("Changing");
   const auto proxy = std::make_shared<HvListenerProxy>("test");
   struct Monitor final : AQMERouteMonitor {
     using AQMERouteMonitor::AQMERouteMonitor;

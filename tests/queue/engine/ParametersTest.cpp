@@ -192,6 +192,11 @@ TEST_F(Parameters, StereoBalance) {
     EXPECT_NEAR(left, one.left, 2.0 / kLevel) << one.balance;
     EXPECT_NEAR(right, one.right, 2.0 / kLevel) << one.balance;
   }
+  balance(0.5);
+  set("InvertStereoChannels", QLRetain(QLBooleanGet(true)));
+  EXPECT_NEAR(Heard().first, 1, 2.0 / kLevel);
+  EXPECT_NEAR(Heard().second, half, 2.0 / kLevel);
+  set("InvertStereoChannels", nullptr);
   set("MasterStereoBalance", nullptr);
   unsetenv("SONORIX_CONFIG_DIR");
 }

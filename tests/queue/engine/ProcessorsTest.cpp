@@ -63,6 +63,35 @@ TEST_F(Processors, TheEqualizerIsHeardWhenAPresetSaysSo) {
   EXPECT_NEAR(Peak(), 4000, 2);
 }
 
+/// Twice as fast, at the same pitch; also behind the equaliser.
+TEST_F(Processors, TimePitchChangesTheSpeedOnly) {
+  stage.Set(player, kQueueParameter_PlayRate, 2, kQueueError_NoProcessor);
+  for (const UInt32 algorithm : {FourCC("lqzl"), FourCC("tido")}) {
+    ASSERT_EQ(Enable(kProcessor_TimePitch, true), 0);
+    UInt32 value = algorithm, size = sizeof value;
+    ASSERT_EQ(stage.node.AccessProcessorProperty(player, kProcessor_TimePitch, kQueueProperty_TimePitchAlgorithm, true,
+                                                 size, &value),
+              0);
+    AudioValueRange range{};
+    EXPECT_EQ(stage.node.GetTimeCompressionRange(player, range), 0);
+    EXPECT_LE(range.minimum, 0.5);
+    EXPECT_GE(range.maximum, 2);
+    stage.Set(player, kQueueParameter_PlayRate, 2);
+    stage.Set(player, kQueueParameter_Pitch, 100);
+    stage.device.Step(20);
+    const SInt64 before = player.position;
+    const std::vector<double> heard = Heard(60);
+    EXPECT_NEAR(player.position - before, 2 * 90 * 512, 4 * 512);
+    EXPECT_NEAR(std::ranges::max(heard), 4000, 400);
+    int crossings = 0;
+    for (size_t i = 1; i < heard.size(); ++i) crossings += heard[i - 1] < 0 && heard[i] >= 0;
+    EXPECT_NEAR(crossings, kFrequency * heard.size() / 44100, 5);
+    ASSERT_EQ(Enable(kProcessor_Equalizer, algorithm == FourCC("lqzl")), 0);
+    ASSERT_EQ(Enable(kProcessor_TimePitch, false), 0);
+  }
+  EXPECT_NEAR(Peak(), 4000, 2);
+}
+
 TEST_F(Processors, UnknownOnesAreRefused) {
   UInt32 isEnabled = 0, size = sizeof isEnabled;
   AudioValueRange range;
@@ -80,6 +109,8 @@ TEST_F(Processors, UnknownOnesAreRefused) {
   EXPECT_EQ(stage.node.SetProcessingFeatureEnabled(slow, kProcessor_Equalizer, true),
             kQueueError_ProcessorNotSupported);
   stage.node.RemoveIOClient(slow);
+  slow.flags = kTopology_VoiceProcessing;
+  EXPECT_EQ(stage.node.AddIOClient(slow), kQueueError_ProcessorNotSupported);
   EXPECT_EQ(stage.node.SetProcessingFeatureEnabled(slow, kProcessor_Equalizer, true), kQueueError_NoParameterTarget);
 }
 

@@ -13,6 +13,7 @@ TEST(Recording, RecordersGetWhatTheyAskedFor) {
   for (Recorder* recorder : {&plain, &phone, &idle}) ASSERT_EQ(stage.node.AddIOClient(*recorder), 0);
   ASSERT_EQ(stage.Start(plain), 0);
   ASSERT_EQ(stage.Start(phone, true), 0);
+  const size_t before = phone.size;
   stage.device.Step(100);
 
   EXPECT_EQ(idle.size, 0u);
@@ -21,7 +22,7 @@ TEST(Recording, RecordersGetWhatTheyAskedFor) {
     ASSERT_LT(std::abs(plain.samples[i + 2] - plain.samples[i]), 1200) << i;  // nothing is missing
   }
   const size_t frames = phone.size;
-  EXPECT_NEAR(frames, 100 * 512 * 16000 / 44100, 512);
+  EXPECT_NEAR(frames - before, 100 * 512 * 16000 / 44100, 512);
   const std::vector<double> heard(phone.samples.begin() + 1000, phone.samples.begin() + 17000);
   EXPECT_GT(SignalToNoise(heard, kFrequency / 16000), 40);
 

@@ -72,6 +72,32 @@ TEST(UnitState, ComesBackInAnotherInstance) {
   EXPECT_TRUE(QLEqual(QLRef::Adopt(other.Get<QLStringRef>(kUnitProperty_ElementName, kUnitScope_Input, 1)), bus));
 }
 
+TEST(UnitState, ValuesAreNumbers) {
+  constexpr Float32 kNone = std::numeric_limits<Float32>::quiet_NaN(), kMute = -std::numeric_limits<Float32>::infinity();
+  const Unit unit = OpenUnit<Stateful>();
+  EXPECT_EQ(AudioUnitSetParameter(unit, 0, kUnitScope_Global, 0, kNone, 0), kUnitError_InvalidPropertyValue);
+  EXPECT_EQ(unit.Parameter(0), 50);
+  EXPECT_EQ(AudioUnitSetParameter(unit, 0, kUnitScope_Global, 0, kMute, 0), 0);
+  EXPECT_EQ(unit.Parameter(0), kMute);
+
+  // Only what is none is left out.
+  AudioUnitParameterEvent events[2] = {{kUnitScope_Global, 0, 0, kParameterEvent_Immediate, {}},
+                                       {kUnitScope_Input, 0, SONORIX_4CC("gain"), kParameterEvent_Immediate, {}}};
+  events[0].eventValues.immediate = {0, kNone};
+  events[1].eventValues.immediate = {0, 0.5f};
+  EXPECT_EQ(AudioUnitScheduleParameters(unit, events, 2), 0);
+  EXPECT_EQ(unit.Parameter(0), kMute);
+  EXPECT_EQ(unit.Parameter(SONORIX_4CC("gain"), kUnitScope_Input), 0.5f);
+
+  ByteWriter data;
+  for (const UInt32 word : {UInt32{kUnitScope_Global}, 0u, 1u, 0u, std::bit_cast<UInt32>(kNone)}) data.Be32(word);
+  for (const UInt32 word : {UInt32{kUnitScope_Input}, 0u, 1u, SONORIX_4CC("gain")}) data.Be32(word);
+  data.Be32(std::bit_cast<UInt32>(0.25f));
+  EXPECT_EQ(Restore(unit, Changed(SaveState(unit), "data", QLRef::Adopt(QLDataCreate(data.Data(), data.Size())))), 0);
+  EXPECT_EQ(unit.Parameter(0), kMute);
+  EXPECT_EQ(unit.Parameter(SONORIX_4CC("gain"), kUnitScope_Input), 0.25f);
+}
+
 TEST(UnitState, OfAnotherKindIsRefused) {
   const Unit unit = OpenUnit<Stateful>();
   const QLRef state = SaveState(unit);

@@ -51,6 +51,7 @@ class SpatialMixer : public testing::Test {
 
 TEST_F(SpatialMixer, PlacesASoundByGains) {
   mMixer.Initialize();
+  EXPECT_THAT(Levels(), Each(5931520 * 0x1p-24));
   const struct {
     Float32 azimuth, distance;
     double left, right;

@@ -10,7 +10,7 @@
 
 using Format = HvStreamBasicDescription;
 
-/// A mixer unit whose inputs play sounds, each from its first frame at time 0.
+/// A mixer unit whose inputs play sounds, each from its first frame at time 0, and again after its end.
 class Mixer {
  public:
   explicit Mixer(const Format& output, OSType subtype = kUnitSubtype_MultiChannelMixer)
@@ -67,7 +67,11 @@ class Mixer {
     const UInt32 frameSize = sound.Format().bytesPerFrame;
     for (UInt32 i = 0; i < data->numberBuffers; ++i) {
       const auto* from = static_cast<const UInt8*>(sound.List().buffers[i].data);
-      std::memcpy(data->buffers[i].data, from + static_cast<size_t>(time->sampleTime) * frameSize, frames * frameSize);
+      auto* to = static_cast<UInt8*>(data->buffers[i].data);
+      for (UInt32 frame = 0; frame < frames; ++frame) {
+        const size_t place = (static_cast<size_t>(time->sampleTime) + frame) % sound.Frames();
+        std::memcpy(to + frame * frameSize, from + place * frameSize, frameSize);
+      }
     }
     return 0;
   }

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <atomic>
+#include <optional>
 #include <thread>
 
 #include "Mixer.h"
@@ -21,19 +23,23 @@ OSStatus Fill(void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32, AudioBuffer
   return 0;
 }
 
-/// Renders until the end of its life. Every sample must lie between two values.
+struct Range {
+  double lowest, highest;
+};
+
+/// Renders until the end of its life. Floats must lie in the range.
 class Listener {
  public:
-  Listener(AudioUnit unit, double lowest, double highest)
+  explicit Listener(AudioUnit unit, std::optional<Range> range = {})
       : mThread([=, this] {
           Samples samples(2, kFrames);
           for (Float64 time = 0; !mStop; time += kFrames) {
             const AudioTimeStamp stamp = SampleTime(time);
-            ASSERT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, kFrames, &samples.Prepare()), 0);
-            for (const Float32 sample : samples[0]) {
-              ASSERT_GE(sample, lowest - 1e-4);
-              ASSERT_LE(sample, highest + 1e-4);
-            }
+            const OSStatus status = AudioUnitRender(unit, nullptr, &stamp, 0, kFrames, &samples.Prepare());
+            const auto [low, high] = std::ranges::minmax(samples[0]);
+            const bool isRight = status == 0 && (!range || (low >= range->lowest && high <= range->highest));
+            EXPECT_TRUE(isRight) << status << ", from " << low << " to " << high;
+            if (!isRight) mStop = true;
             ++mRenders;
           }
         }) {}
@@ -41,8 +47,9 @@ class Listener {
     mStop = true;
     mThread.join();
   }
+  /// Returns when what was changed before is heard.
   void Wait() const {
-    for (const int before = mRenders; mRenders == before && !mStop;) std::this_thread::yield();
+    for (const int before = mRenders; mRenders < before + 2 && !mStop;) std::this_thread::yield();
   }
 
  private:
@@ -73,7 +80,7 @@ TEST(MixerThreads, AnInputChangesWhileAnotherPlaysOn) {
   setFormat({48000, kFloat32, 2, false}, 0);
   play(Fill<Float32, 25>, 0);
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
-  const Listener listener(unit, 0.25, 0.75);
+  const Listener listener(unit, Range{0.2499, 0.7501});
   const struct {
     Format format;
     AURenderCallback procedure;
@@ -96,6 +103,29 @@ TEST(MixerThreads, AnInputChangesWhileAnotherPlaysOn) {
     ASSERT_EQ(unit.Set(kUnitProperty_Connection, AudioUnitConnection{upstream.unit, 0, bus}, kUnitScope_Input), 0);
     listener.Wait();
     play(nullptr, bus);
+    listener.Wait();
+  }
+}
+
+TEST(MixerThreads, SoundsMoveAndRoomsChangeWhileTheyPlay) {
+  const Mixer mixer(Format(44100, kFixed824, 2, false), kUnitSubtype_3DMixer);
+  const Unit& unit = mixer.unit;
+  ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{Fill<SInt16, 50>, nullptr}, kUnitScope_Input),
+            0);
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  const Listener listener(unit);
+  for (UInt32 i = 0; i < 100; ++i) {
+    ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_HasReverb, i % 3 != 0), 0);
+    ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_ReverbRoom, i % 14), 0);
+    ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_PanningAlgorithm, i / 2 % 2, kUnitScope_Input), 0);
+    ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_DistanceModel, i % 4, kUnitScope_Input), 0);
+    ASSERT_EQ(unit.Set(kUnitProperty_DistanceParameters, AUDistanceParameters{1, 100, 20}, kUnitScope_Input), 0);
+    ASSERT_EQ(AudioUnitSetParameter(unit, k3DMixerParameter_Azimuth, kUnitScope_Input, 0, i, 0), 0);
+    ASSERT_EQ(AudioUnitSetParameter(unit, k3DMixerParameter_Occlusion, kUnitScope_Input, 0, -10.0f * (i % 3), 0), 0);
+    ASSERT_EQ(unit.Set<AudioStreamBasicDescription>(
+                  kUnitProperty_StreamFormat, Format(i % 2 ? 44100 : 22050, kInt16, 1 + i % 2, true), kUnitScope_Input),
+              0);
+    listener.Wait();
   }
 }
 

@@ -179,7 +179,9 @@ class AudioQueueObject final : public AQIONodeClient,
   /// Keeps the I/O thread out, also out of buffers that it was handed. Until then the queue is silent.
   class IOHold {
    public:
-    explicit IOHold(AudioQueueObject& queue) : mPause(queue.mRenderGate) { queue.mRenderGate.WaitForPuller(); }
+    explicit IOHold(AudioQueueObject& queue) : mPause(queue.mRenderGate, RenderGate::kForEver) {
+      queue.mRenderGate.WaitForPuller();
+    }
 
    private:
     const RenderGate::Pause mPause;

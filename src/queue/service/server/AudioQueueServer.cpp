@@ -1,6 +1,7 @@
 #include "Sonorix/AudioQueueServer.h"
 
 #include "Sonorix/AudioCodec.h"
+#include "queue/engine/Brinkwater.h"
 #include "queue/service/core/SessionCallbacks.h"
 #include "queue/service/server/AQServer.h"
 #include "queue/service/server/MediaServerServices.h"
@@ -62,6 +63,7 @@ SInt32 AudioQueueServerInit(QLRunLoopRef runLoop, const AudioSessionCallbacks* c
     }
     gMediaServerProcessID = getpid();
     MediaServerServices::Call(&MediaServerService::start, loop);
+    Brinkwater::Init();
     LoadDecoders();
     return kNoError;
   });

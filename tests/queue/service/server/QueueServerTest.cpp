@@ -78,6 +78,65 @@ TEST_F(QueueServerRig, FadesAnInterruptedProcessOutAndInAgain) {
   device.SetClock(TestDevice::Clock::kStepped);
 }
 
+TEST_F(QueueServerRig, PlaysFromMemoryOfItsOwnProcess) {
+  PlayerQueue queue;
+  Samples samples = Noise(2 * 3000);
+  AudioQueueBufferRef buffer = nullptr;
+  ASSERT_EQ(AudioQueueAllocateBufferWithMemory(queue.ref, samples.data(), samples.size() * 2, &buffer), 0);
+  EXPECT_EQ(buffer->data, samples.data());
+  buffer->byteSize = buffer->capacity;
+  ASSERT_EQ(AudioQueueEnqueueBuffer(queue.ref, buffer, 0, nullptr), 0);
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+  device.Step(10);
+  EXPECT_EQ(Part(Sound(device.Output<SInt16>()), 0, samples.size()), samples);
+}
+
+TEST_F(QueueServerRig, RecordsWhatTheDeviceHears) {
+  struct Recording {
+    std::mutex lock;
+    Samples samples;
+    size_t Size() {
+      const std::lock_guard guard(lock);
+      return samples.size();
+    }
+  } recording;
+  const auto add = [](void* self, AudioQueueRef queue, AudioQueueBufferRef buffer, const AudioTimeStamp* time,
+                      UInt32 packets, const AudioStreamPacketDescription*) {
+    auto& heard = *static_cast<Recording*>(self);
+    {
+      const std::lock_guard guard(heard.lock);
+      EXPECT_EQ(time->sampleTime, heard.samples.size() / 2);
+      const auto* samples = static_cast<const SInt16*>(buffer->data);
+      heard.samples.insert(heard.samples.end(), samples, samples + 2 * packets);
+    }
+    AudioQueueEnqueueBuffer(queue, buffer, 0, nullptr);
+  };
+  device.SetInput([](SInt64 sampleTime, AudioBufferList& buffers) {
+    auto* samples = static_cast<SInt16*>(buffers.buffers[0].data);
+    for (UInt32 i = 0; i < buffers.buffers[0].dataByteSize / 2; ++i) {
+      samples[i] = static_cast<SInt16>(2 * sampleTime + i);
+    }
+  });
+  const AudioStreamBasicDescription format = Int16();
+  AudioQueueRef queue = nullptr;
+  ASSERT_EQ(AudioQueueNewInput(&format, add, &recording, nullptr, nullptr, 0, &queue), 0);
+  for (int i = 0; i < 4; ++i) {
+    AudioQueueBufferRef buffer = nullptr;
+    ASSERT_EQ(AudioQueueAllocateBuffer(queue, 4 * 2000, &buffer), 0);
+    ASSERT_EQ(AudioQueueEnqueueBuffer(queue, buffer, 0, nullptr), 0);
+  }
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue, nullptr); }), 0);
+  EXPECT_TRUE(Eventually([&] {
+    device.Step();
+    return recording.Size() >= 2 * 20000;
+  }));
+  device.StepUntilReturned([&] { return AudioQueueDispose(queue, true); });
+  const std::lock_guard guard(recording.lock);
+  Samples expected(recording.samples.size());
+  for (size_t i = 0; i < expected.size(); ++i) expected[i] = static_cast<SInt16>(recording.samples[0] + i);
+  EXPECT_EQ(recording.samples, expected);
+}
+
 TEST_F(QueueServerRig, CanBeEndedAndStartedAgain) {
   for (int i = 0; i < 3; ++i) {
     PlayerQueue queue;

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "music/SequenceTrack.h"
+
+/// A player's place in a track that it plays with its loops. The picture may be another one at each call.
+class PlaybackIterator {
+ public:
+  /// Null at the end.
+  const MusicEvent* Current(const TrackPicture& track) const {
+    return mPosition < track.events->size() ? &(*track.events)[mPosition] : nullptr;
+  }
+  /// When an event is played this time.
+  Float64 BeatOf(const TrackPicture& track, const MusicEvent& event) const {
+    return event.Time() + track.offset + track.loop.loopDuration * static_cast<Float64>(mLoops);
+  }
+
+  /// To the next event, which may be the first of the loop.
+  void Advance(const TrackPicture& track);
+  /// To the first event that is played at a beat or after it.
+  void Seek(const TrackPicture& track, Float64 beat);
+  /// The same when the track was edited since the last search.
+  void SeekIfEdited(const TrackPicture& track, Float64 beat) {
+    if (track.edit != mEdit) Seek(track, beat);
+  }
+
+ private:
+  size_t mPosition = 0;
+  SInt64 mLoops = 0;  // completed
+  UInt32 mEdit = 0;
+};

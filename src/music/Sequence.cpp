@@ -1,0 +1,136 @@
+#include "music/Sequence.h"
+
+#include <algorithm>
+
+Sequence::Sequence() : mTempoTrack(std::make_shared<SequenceTrack>(*this)) {
+  mMaps.Set(mGate, std::make_shared<const SequenceMaps>());
+}
+
+// Tracks
+
+void Sequence::Add(std::shared_ptr<SequenceTrack> track) {
+  if (mPublishings != 0) track->Publish();
+  mTracks.push_back(track);
+  PublishTracks();
+  AUNode node;
+  if (track->DestinationNode() != SequenceTrack::kNoNode || IsBeingPlayed() || !GetGraph()) return;
+  if (FindGraphNode(mGraph.Get(), kComponentType_MusicDevice, node) == kNoError) track->SetDestination(node);
+}
+
+void Sequence::Remove(const SequenceTrack& track) {
+  mTracks.erase(mTracks.begin() + IndexOf(track));
+  PublishTracks();
+}
+
+size_t Sequence::IndexOf(const SequenceTrack& track) const {
+  return std::ranges::find(mTracks, &track, &std::shared_ptr<SequenceTrack>::get) - mTracks.begin();
+}
+
+void Sequence::TrackChanged(SequenceTrack& track) {
+  if (&track == mTempoTrack.get()) {
+    mMaps.Set(mGate, std::make_shared<const SequenceMaps>(track.Events()));
+  } else if (track.Picture()) {
+    track.Publish();
+  }
+}
+
+void Sequence::SoloChanged() {
+  const bool isAnySoloed = std::ranges::any_of(mTracks, [](const auto& track) { return track->IsSoloed(); });
+  for (const auto& track : mTracks) track->SetAllowed(!isAnySoloed || track->IsSoloed());
+}
+
+void Sequence::Reverse() {
+  for (const auto& track : mTracks) track->Reverse();
+}
+
+// Time
+
+void Sequence::SetResolution(SInt16 resolution) {
+  constexpr SInt16 kMilliseconds = -25 * 256 + 40;  // 25 frames of 40 ticks
+  mResolution = resolution != 0 ? resolution : mType == kSequenceType_Seconds ? kMilliseconds : SInt16{480};
+}
+
+void Sequence::SetType(OSType type) {
+  const bool isClock = type == kSequenceType_Seconds || type == kSequenceType_Samples;
+  if (type != mType && isClock && HasTempo()) Throw(kMusicError_SequenceType);
+  mType = type;
+}
+
+bool Sequence::HasTempo() const {
+  return std::ranges::find(mTempoTrack->Events(), UInt32{kMusicEvent_ExtendedTempo}, &MusicEvent::Kind) !=
+         mTempoTrack->Events().end();
+}
+
+void Sequence::AddTempo(Float64 time, Float64 beatsPerMinute) {
+  if (mType != kSequenceType_Beats && HasTempo()) Throw(kMusicError_SequenceType);
+  mTempoTrack->Add(MusicEvent(kMusicEvent_ExtendedTempo, time, &beatsPerMinute));
+}
+
+// Graph
+
+AUGraph Sequence::GetGraph() {
+  if (!mGraph.Get() && mGraph.MakeDefault()) PointTracksAtInstrument();
+  return mGraph.Get();
+}
+
+void Sequence::SetGraph(AUGraph graph) {
+  if (graph && graph == mGraph.Get() && mGraph.IsDefault()) return;
+  PrepareForChange();
+  mGraph.Set(graph);
+  GetGraph();
+  PointTracksAtInstrument();
+}
+
+void Sequence::PointTracksAtInstrument() {
+  AUNode node;
+  if (IsBeingPlayed() || FindGraphNode(mGraph.Get(), kComponentType_MusicDevice, node) != kNoError) return;
+  for (const auto& track : mTracks) track->SetDestination(node);
+}
+
+// Players
+
+bool Sequence::IsBeingPlayed() const { return std::ranges::any_of(mPlayers, &SequenceHolder::IsPlaying); }
+
+void Sequence::PrepareForChange() {
+  if (IsBeingPlayed()) Throw(kMusicError_Playing);
+  for (SequenceHolder* player : mPlayers) player->Unprepare();
+}
+
+void Sequence::TellPlayers(SequenceTrack& track, bool isHeard) {
+  for (SequenceHolder* player : mPlayers) player->TrackIsHeard(track, isHeard);
+}
+
+void Sequence::SetUserCallback(const UserCallback& callback) {
+  mUserCallback.Set(mGate, callback.function ? std::make_shared<const UserCallback>(callback) : nullptr);
+}
+
+void Sequence::StartPublishing() {
+  if (mPublishings++ != 0) return;
+  for (const auto& track : mTracks) track->Publish();
+  PublishTracks();
+}
+
+void Sequence::StopPublishing() {
+  if (--mPublishings != 0) return;
+  mPlayedTracks.Set(mGate, nullptr);
+  for (const auto& track : mTracks) track->Unpublish();
+}
+
+void Sequence::PublishTracks() {
+  if (mPublishings != 0) mPlayedTracks.Set(mGate, std::make_shared<const TrackList>(mTracks));
+}
+
+void Sequence::PrintObject(FILE* file) {
+  const char* type = mType == kSequenceType_Beats     ? "beats"
+                     : mType == kSequenceType_Seconds ? "seconds"
+                     : mType == kSequenceType_Samples ? "samples"
+                                                      : "unknown";
+  fprintf(file, "Sequence @%p\nNumTracks = %zu, Type = %s\n* * TempoTrack * *\n", static_cast<void*>(this),
+          mTracks.size(), type);
+  mTempoTrack->PrintObject(file);
+  for (size_t i = 0; i < mTracks.size(); ++i) {
+    fprintf(file, "* * Track %zu * *\n", i + 1);
+    mTracks[i]->PrintObject(file);
+  }
+  fputc('\n', file);
+}
