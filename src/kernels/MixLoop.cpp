@@ -7,6 +7,7 @@
 
 #include "kernels/BufferChannel.h"
 #include "kernels/VectorKernels.h"
+#include "platform/InPlaceLoop.h"
 #include "platform/Saturate.h"
 
 // The loops are plain ones. They are compiled for every kind of processor, and the compiler uses the vectors it has.
@@ -106,7 +107,7 @@ struct Run {
     const Sum* onto = sum.data;
     Destination* to = destination.data;
     if (source.stride == 1 && sum.stride == 1 && destination.stride == 1) {
-#pragma GCC ivdep
+      IN_PLACE_LOOP
       for (size_t i = 0; i < count; ++i) to[i] = Writing::Write(onto[i], level(from[i], i));
     } else {
       for (size_t i = 0; i < count; ++i) {

@@ -108,9 +108,13 @@ struct IntegerSample {
   static constexpr hn::Rebind<Narrow, decltype(kIntegers)> kNarrowTag{};
   template <class Vector>
   static Vector Swap(Vector narrow) {
-    const hn::RebindToUnsigned<decltype(kNarrowTag)> kUnsigned;
-    const auto bytes = hn::BitCast(kUnsigned, narrow);
-    return kIsSwapped ? hn::BitCast(kNarrowTag, hn::Or(hn::ShiftLeft<8>(bytes), hn::ShiftRight<8>(bytes))) : narrow;
+    if constexpr (kIsSwapped) {
+      const hn::RebindToUnsigned<decltype(kNarrowTag)> kUnsigned;
+      const auto bytes = hn::BitCast(kUnsigned, narrow);
+      return hn::BitCast(kNarrowTag, hn::Or(hn::ShiftLeft<8>(bytes), hn::ShiftRight<8>(bytes)));
+    } else {
+      return narrow;
+    }
   }
 
   static Integers LoadSigned(const UInt8* from) {
@@ -185,7 +189,7 @@ void ToFloat32(const void* source, void* destination, Float32 scale, UInt32 samp
 
 template <class To>
 void FromFloat32(const void* source, void* destination, Float32 scale, UInt32 samples) {
-  constexpr SInt32 kHalf = To::kBits == 32 ? 0 : 1 << (31 - To::kBits);  // of the target's lowest bit
+  constexpr SInt32 kHalf = (1 << (32 - To::kBits)) >> 1;  // of the target's lowest bit
   Convert<PCMFloat32, To>(source, destination, samples, [scale](Floats floats) {
     const Floats scaled = hn::Mul(floats, hn::Set(kFloats, scale));
     const Floats numbers = hn::IfThenElseZero(hn::Eq(scaled, scaled), scaled);  // not-a-number is silence

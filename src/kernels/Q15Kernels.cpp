@@ -1,15 +1,15 @@
 #include "kernels/Q15Kernels.h"
 
+#include "platform/InPlaceLoop.h"
 #include "platform/Saturate.h"
 
 namespace {
 
 SInt16 Product(SInt16 a, SInt16 b) { return ClipTo<SInt16>(SInt32{a} * b >> 15); }
 
-/// The pragma lets the compiler make vectors of a run that is changed in place.
 template <class Operation>
 void Run(SInt16* result, UInt32 count, Operation operation) {
-#pragma GCC ivdep
+  IN_PLACE_LOOP
   for (size_t i = 0; i < count; ++i) result[i] = operation(i);
 }
 

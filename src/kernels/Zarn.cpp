@@ -1,13 +1,15 @@
 #include "kernels/Zarn.h"
 
+#include "platform/InPlaceLoop.h"
+
 namespace {
 
-/// Without gaps between the samples the compiler makes vectors of them. The pragma lets it do so in place.
+/// Without gaps between the samples the compiler makes vectors of them.
 template <class Operation>
 void Run(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t strideB, Float32* result,
          ptrdiff_t strideResult, size_t count, Operation operation) {
   if (strideA == 1 && strideB == 1 && strideResult == 1) {
-#pragma GCC ivdep
+    IN_PLACE_LOOP
     for (size_t i = 0; i < count; ++i) result[i] = operation(a[i], b[i]);
   } else {
     for (; count != 0; --count, a += strideA, b += strideB, result += strideResult) *result = operation(*a, *b);

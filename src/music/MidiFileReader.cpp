@@ -169,7 +169,7 @@ class FileReader {
 
  private:
   OSStatus ReadHeader();
-  void FindTrack();
+  size_t FindTrack();
   bool SkipDamagedTrack();
   void FinishTrack();
   void SplitChannels();
@@ -195,13 +195,13 @@ OSStatus FileReader::ReadHeader() {
   return division < 0 || format > 1 || mTracksToRead == 0 ? OSStatus{kMusicError_InvalidFileHeader} : kNoError;
 }
 
-/// Goes on to the events of the next track.
-void FileReader::FindTrack() {
+/// Goes on to the events of the next track, and returns how many bytes they take.
+size_t FileReader::FindTrack() {
   for (;;) {
     const UInt32 chunk = mFile.Be32();
     const UInt32 length = mFile.Be32();
     if (length > mFile.Remaining()) Throw(kMusicError_InvalidFile);
-    if (chunk == FourCC("MTrk")) return;
+    if (chunk == FourCC("MTrk")) return length;
     mFile.Skip(length);
   }
 }
@@ -224,8 +224,10 @@ OSStatus FileReader::Read(UInt32 flags) {
   const bool splitsChannels = flags == kMusicFileLoad_ChannelsToTracks;
   mIsReading = splitsChannels;
   for (; mTracksToRead != 0; --mTracksToRead) {
-    FindTrack();
+    const size_t size = FindTrack();
     if (flags != 0 && !splitsChannels) return kParameterError;
+    constexpr size_t kNoteSize = 8;  // with its end
+    if (mEvents.empty()) mEvents.reserve(size / kNoteSize);
     mIsReading = true;
     TrackReader track(mFile, TicksPerBeat(mSequence.Resolution()), mEvents, mTempoEvents);
     if (track.Read()) {

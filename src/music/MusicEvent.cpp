@@ -203,9 +203,3 @@ void MusicEvent::Print(FILE* file) const {
 }
 
 bool IsTempo(Float64 beatsPerMinute) { return std::isfinite(beatsPerMinute) && beatsPerMinute > 0; }
-
-size_t PositionOf(const MusicEventList& events, Float64 time) {
-  if (events.empty() || time < 0 || time > events.back().Time()) return events.size();
-  if (time == 0) return 0;
-  return std::ranges::lower_bound(events, time, {}, &MusicEvent::Time) - events.begin();
-}

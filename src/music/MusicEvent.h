@@ -72,4 +72,14 @@ inline Float64 TempoOfMicroseconds(UInt32 microseconds) { return 60e6 / microsec
 using MusicEventList = std::vector<MusicEvent>;
 
 /// The first event that is not before the time. A time below 0 is the end, 0 the start of the list.
-size_t PositionOf(const MusicEventList& events, Float64 time);
+template <class Events>
+size_t PositionOf(const Events& events, Float64 time) {
+  if (events.empty() || time < 0 || time > events.back().Time()) return events.size();
+  if (time == 0) return 0;
+  size_t first = 0;
+  for (size_t last = events.size(); first != last;) {
+    const size_t middle = first + (last - first) / 2;
+    events[middle].Time() < time ? first = middle + 1 : last = middle;
+  }
+  return first;
+}

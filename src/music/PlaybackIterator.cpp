@@ -26,7 +26,7 @@ void PlaybackIterator::Seek(const TrackPicture& track, Float64 beat) {
   mEdit = track.edit;
   mLoops = 0;
   Float64 position = std::max(beat - track.offset, 0.0);
-  const MusicEventList& events = *track.events;
+  const MusicEventPicture& events = *track.events;
   if (track.loop.loopDuration > 0 && !events.empty() && position > events.back().Time()) {
     // Behind the last event the next loop has begun, as far as the events are concerned.
     const Float64 loops = std::floor((position - events.back().Time()) / track.loop.loopDuration) + 1;

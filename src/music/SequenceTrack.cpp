@@ -107,28 +107,32 @@ void SequenceTrack::SettingsChanged() {
 
 void SequenceTrack::Publish() {
   const std::shared_ptr<const TrackPicture> last = mPicture.Get(mSequence.Gate());
-  const bool isSame = last && last->edit == mEdits;
-  mPicture.Set(mSequence.Gate(), std::make_shared<const TrackPicture>(
-                                     isSame ? last->events : std::make_shared<const MusicEventList>(mEvents), mEdits,
-                                     mLoop, mLoopEnd != 0 ? mLoopEnd : Length(), mOffset));
+  std::shared_ptr<const MusicEventPicture> events = last ? last->events : nullptr;
+  if (!last || last->edit != mEdits) {
+    events = std::make_shared<const MusicEventPicture>(mEvents, events.get(), mSameEvents);
+  }
+  const Float64 loopEnd = mLoop.loopDuration == 0 ? 0 : mLoopEnd != 0 ? mLoopEnd : Length();
+  mPicture.Set(mSequence.Gate(),
+               std::make_shared<const TrackPicture>(std::move(events), mEdits, mLoop, loopEnd, mOffset));
+  mSameEvents = mEvents.size();
 }
 
 void SequenceTrack::Unpublish() { mPicture.Set(mSequence.Gate(), nullptr); }
 
 void SequenceTrack::Add(MusicEvent event) {
-  Edit([&](MusicEventList& events) {
-    const Float64 time = event.Time();
-    if (events.empty() || time < 0 || time >= events.back().Time()) {
-      events.push_back(std::move(event));
-    } else {
-      events.insert(std::ranges::upper_bound(events, time, {}, &MusicEvent::Time), std::move(event));
-    }
-  });
+  const Float64 time = event.Time();
+  const bool isLast = mEvents.empty() || time < 0 || time >= mEvents.back().Time();
+  const auto place = isLast ? mEvents.end() : std::ranges::upper_bound(mEvents, time, {}, &MusicEvent::Time);
+  Edit([&](MusicEventList& events) { events.insert(place, std::move(event)); }, place - mEvents.begin());
 }
 
 void SequenceTrack::Add(MusicEventList events) {
   Edit([&](MusicEventList& own) {
-    std::ranges::move(events, std::back_inserter(own));
+    if (own.empty()) {
+      own = std::move(events);
+    } else {
+      std::ranges::move(events, std::back_inserter(own));
+    }
     Sort(own);
   });
 }

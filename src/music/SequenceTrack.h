@@ -1,8 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 
-#include "music/MusicEvent.h"
+#include "music/MusicEventPicture.h"
 #include "realtime/RenderGate.h"
 #include "utility/OpaqueObject.h"
 
@@ -10,10 +11,10 @@ class Sequence;
 
 /// A track as a player reads it, which may be while the track is being edited. It never changes.
 struct TrackPicture {
-  std::shared_ptr<const MusicEventList> events;
+  std::shared_ptr<const MusicEventPicture> events;
   UInt32 edit;  // differs between pictures with different events
   MusicTrackLoopInfo loop;
-  Float64 loopEnd;  // beats
+  Float64 loopEnd;  // beats; only for loops
   Float64 offset;   // beats that the track is played later
 };
 
@@ -66,8 +67,9 @@ class SequenceTrack : public TOpaqueObject<MusicTrack, SequenceTrack> {
 
   const MusicEventList& Events() const { return mEvents; }
   /// Every change of the events happens inside an edit. Those inside one another are one: players see it at the end.
+  /// So many events at the start stay as they are.
   template <class Change>
-  void Edit(Change&& change);
+  void Edit(Change&& change, size_t sameEvents = 0);
 
   /// Behind all events at its time.
   void Add(MusicEvent event);
@@ -106,6 +108,7 @@ class SequenceTrack : public TOpaqueObject<MusicTrack, SequenceTrack> {
   MusicEventList mEvents;
   UInt32 mEditDepth = 0;
   UInt32 mEdits = 0;
+  size_t mSameEvents = 0;  // at the start, since the picture was made
   Published<TrackPicture> mPicture;
 
   MusicTrackLoopInfo mLoop{0, 1};
@@ -123,8 +126,9 @@ class SequenceTrack : public TOpaqueObject<MusicTrack, SequenceTrack> {
 };
 
 template <class Change>
-void SequenceTrack::Edit(Change&& change) {
+void SequenceTrack::Edit(Change&& change, size_t sameEvents) {
   ++mEditDepth;
+  mSameEvents = std::min(mSameEvents, sameEvents);
   try {
     change(mEvents);
   } catch (...) {

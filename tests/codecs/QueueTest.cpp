@@ -1,18 +1,16 @@
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <numeric>
 
 #include "codecs/Media.h"
+#include "support/Files.h"
 
 namespace {
-
-struct Queue {
-  static void Played(void* self, AudioQueueRef, AudioQueueBufferRef) { ++static_cast<Queue*>(self)->returned; }
-  AudioQueueRef ref = nullptr;
-  int returned = 0;
-};
 
 /// Some packets one behind the other.
 void Enqueue(AudioQueueRef queue, const Bytes* packets, size_t count) {
@@ -29,58 +27,103 @@ void Enqueue(AudioQueueRef queue, const Bytes* packets, size_t count) {
   ASSERT_EQ(AudioQueueEnqueueBuffer(queue, buffer, count, buffer->packetDescriptions), 0);
 }
 
-TEST(QueueOfFiles, PlaysWhatTheConverterDecodes) {
-  ASSERT_EQ(AudioQueueServerInit(nullptr, nullptr), 0);
-  struct Case {
-    const char* formatID;
-    const char* file;
-  };
-  for (const Case& one : {Case{"aac ", "sound.m4a"}, Case{".mp3", "sound.mp3"}}) {
-    SCOPED_TRACE(one.formatID);
-    const Media media = MakeMedia(one.formatID, one.file, 100000);
-    const AudioStreamBasicDescription pcm = LinearPCM(44100, 2, 16, false, true);
+/// Everything is enqueued, and the queue stops behind it.
+struct Queue {
+  explicit Queue(const Media& media) {
+    EXPECT_EQ(AudioQueueNewOutput(&media.format, Played, this, nullptr, nullptr, 0, &ref), 0);
+    if (!media.cookie.empty()) {
+      EXPECT_EQ(AudioQueueSetProperty(ref, kQueueProperty_MagicCookie, media.cookie.data(), media.cookie.size()), 0);
+    }
+  }
+  ~Queue() { EXPECT_EQ(AudioQueueDispose(ref, true), 0); }
+
+  void Play(const Media& media) {
+    for (size_t at = 0; at < media.packets.size(); at += 30, ++enqueued) {
+      Enqueue(ref, &media.packets[at], std::min<size_t>(30, media.packets.size() - at));
+    }
+    ASSERT_EQ(AudioQueueStart(ref, nullptr), 0);
+    ASSERT_EQ(AudioQueueStop(ref, false), 0);
+  }
+  bool IsRunning() const {
+    UInt32 isRunning = 0, size = sizeof isRunning;
+    EXPECT_EQ(AudioQueueGetProperty(ref, kQueueProperty_IsRunning, &isRunning, &size), 0);
+    return isRunning;
+  }
+  static void Played(void* self, AudioQueueRef, AudioQueueBufferRef) { ++static_cast<Queue*>(self)->returned; }
+
+  AudioQueueRef ref = nullptr;
+  int enqueued = 0;
+  std::atomic<int> returned = 0;
+};
+
+class QueueOfFiles : public testing::TestWithParam<std::pair<const char*, const char*>> {
+ protected:
+  QueueOfFiles() {
+    static const TemporaryFolder folder;  // a process keeps its device
+    sound = folder / "played.wav";
+    setenv("SONORIX_RUNTIME_DIR", (folder / "run").c_str(), 1);
+    setenv("SONORIX_DEVICE", ("file:" + sound).c_str(), 1);
+    EXPECT_EQ(AudioQueueServerInit(nullptr, nullptr), 0);
+
     AudioConverterRef converter = NewDecoder(media, pcm);
     const AudioConverterPrimeInfo none = {0, 0};
     EXPECT_EQ(AudioConverterSetProperty(converter, kConverterProperty_PrimeInfo, sizeof none, &none), 0);
-    const Bytes decoded = Decode(converter, media, pcm).runs[0];
+    decoded = Samples(Decode(converter, media, pcm).runs[0]);
     AudioConverterDispose(converter);
-    std::vector<SInt16> expected(decoded.size() / 2);
-    std::memcpy(expected.data(), decoded.data(), decoded.size());
+  }
 
-    Queue queue;
-    ASSERT_EQ(AudioQueueNewOutput(&media.format, Queue::Played, &queue, nullptr, nullptr, 0, &queue.ref), 0);
-    if (!media.cookie.empty()) {
-      EXPECT_EQ(AudioQueueSetProperty(queue.ref, kQueueProperty_MagicCookie, media.cookie.data(), media.cookie.size()),
-                0);
-    }
+  static std::vector<SInt16> Samples(const Bytes& bytes) {
+    std::vector<SInt16> samples(bytes.size() / 2);
+    std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
+    return samples;
+  }
+
+  std::string sound;
+  const Media media = MakeMedia(GetParam().first, GetParam().second, 40000);
+  const AudioStreamBasicDescription pcm = LinearPCM(44100, 2, 16, false, true);
+  std::vector<SInt16> decoded;
+};
+
+TEST_P(QueueOfFiles, PlaysWhatTheConverterDecodes) {
+  {
+    Queue queue(media);
+    queue.Play(media);
+    for (int i = 0; i < 1000 && queue.IsRunning(); ++i) usleep(10'000);
+    EXPECT_EQ(queue.returned, queue.enqueued);
+  }
+  AudioQueueServerTeardown();
+  const std::vector<SInt16> played = Samples(ReadWholeFile(sound));
+  EXPECT_NE(std::search(played.begin(), played.end(), decoded.begin(), decoded.end()), played.end());
+}
+
+TEST_P(QueueOfFiles, RendersWhatTheConverterDecodes) {
+  {
+    Queue queue(media);
     ASSERT_EQ(AudioQueueSetOfflineRenderFormat(queue.ref, &pcm, nullptr), 0);
-    int buffers = 0;
-    for (size_t at = 0; at < media.packets.size(); at += 30, ++buffers) {
-      Enqueue(queue.ref, &media.packets[at], std::min<size_t>(30, media.packets.size() - at));
-    }
-    ASSERT_EQ(AudioQueueStart(queue.ref, nullptr), 0);
-    ASSERT_EQ(AudioQueueStop(queue.ref, false), 0);
-
+    queue.Play(media);
     AudioQueueBufferRef output = nullptr;
     ASSERT_EQ(AudioQueueAllocateBuffer(queue.ref, 4 * 4096, &output), 0);
     std::vector<SInt16> heard;
     AudioTimeStamp time{};
     time.flags = kAudioTimeStamp_SampleTimeValid;
-    while (heard.size() < expected.size()) {
+    while (heard.size() < decoded.size()) {
       ASSERT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 4096), 0);
       ASSERT_NE(output->byteSize, 0u) << heard.size();
       const auto* samples = static_cast<const SInt16*>(output->data);
       heard.insert(heard.end(), samples, samples + output->byteSize / 2);
       time.sampleTime += output->byteSize / 4;
     }
-    heard.resize(expected.size());
+    heard.resize(decoded.size());
     // Without a device queues are mixed in samples of more bits, and rounded afterwards.
     const auto isNear = [](int one, int other) { return std::abs(one - other) <= 1; };
-    EXPECT_TRUE(std::equal(heard.begin(), heard.end(), expected.begin(), isNear));
-    EXPECT_EQ(queue.returned, buffers);
-    EXPECT_EQ(AudioQueueDispose(queue.ref, true), 0);
+    EXPECT_TRUE(std::equal(heard.begin(), heard.end(), decoded.begin(), isNear));
+    EXPECT_EQ(queue.returned, queue.enqueued);
   }
   AudioQueueServerTeardown();
 }
+
+INSTANTIATE_TEST_SUITE_P(, QueueOfFiles,
+                         testing::Values(std::pair{"aac ", "sound.m4a"}, std::pair{".mp3", "sound.mp3"}),
+                         [](const auto& file) { return file.index == 0 ? "AAC" : "MP3"; });
 
 }  // namespace

@@ -1,4 +1,6 @@
 #include "Music.h"
+#include "music/PlaybackIterator.h"
+#include "music/Sequence.h"
 #include "support/Damage.h"
 
 namespace {
@@ -56,6 +58,17 @@ TEST(Melody, RepeatsItsParts) {
   EXPECT_EQ(TrackValue<Float64>(part, kTrackProperty_Length), 7);
   EXPECT_EQ(TrackValue<MusicTrackLoopInfo>(part, kTrackProperty_LoopInfo).loopDuration, 2);
   EXPECT_EQ(TrackValue<MusicTrackLoopInfo>(part, kTrackProperty_LoopInfo).numberOfLoops, 3);
+
+  Sequence& sequence = *Sequence::FromRef(music);
+  sequence.StartPublishing();
+  const TrackPicture& picture = *SequenceTrack::FromRef(part)->Picture();
+  Times beats;
+  PlaybackIterator iterator;
+  for (iterator.Seek(picture, 0); const MusicEvent* event = iterator.Current(picture); iterator.Advance(picture)) {
+    beats.push_back(iterator.BeatOf(picture, *event));
+  }
+  EXPECT_EQ(beats, (Times{1, 2, 3, 4, 5, 6}));
+  sequence.StopPublishing();
 }
 
 TEST(Melody, RefusesBadHeaders) {

@@ -48,9 +48,38 @@ TEST(PlaybackIterator, FollowsLoopsFromAnyBeat) {
   }
 }
 
+/// Pictures share their starts, and still show every edit.
+TEST(TrackPicture, ShowsEveryEdit) {
+  const Music music;
+  const MusicTrack ref = music.Notes({});
+  const SequenceTrack& track = *SequenceTrack::FromRef(ref);
+  Sequence& sequence = *Sequence::FromRef(music);
+  sequence.StartPublishing();
+  const auto check = [&] {
+    const MusicEventPicture& events = *track.Picture()->events;
+    ASSERT_EQ(events.size(), track.Events().size());
+    for (size_t i = 0; i < events.size(); ++i) {
+      ASSERT_EQ(events[i].Time(), track.Events()[i].Time()) << i;
+      ASSERT_EQ(events[i].As<MIDINoteMessage>().note, track.Events()[i].As<MIDINoteMessage>().note) << i;
+    }
+  };
+  for (int i = 0; i < 600; ++i) {
+    Music::AddNote(ref, i * 37 % 500, static_cast<UInt8>(i));
+    check();
+  }
+  EXPECT_EQ(MusicTrackCut(ref, 100, 101), 0);
+  check();
+  Music::AddNote(ref, 450, 1);
+  EXPECT_EQ(MusicTrackClear(ref, 300, -1), 0);
+  check();
+  Music::AddNote(ref, 1000, 1);
+  check();
+  sequence.StopPublishing();
+}
+
 /// A player reads whole tracks and tempos while they are edited.
 TEST(SequenceEditsThreads, ReachAPlayerAtOnce) {
-  constexpr int kNotes = 2000;
+  constexpr int kNotes = 20'000;
   const Music music;
   const MusicTrack track = music.Notes({});
   Sequence& sequence = *Sequence::FromRef(music);
@@ -62,7 +91,7 @@ TEST(SequenceEditsThreads, ReachAPlayerAtOnce) {
     while (heard != kNotes || !isDone) {
       const RenderGate::Pass pass(sequence.Gate());
       const Sequence::TrackList& tracks = *sequence.PlayedTracks();
-      const MusicEventList& events = *tracks.front()->Picture()->events;
+      const MusicEventPicture& events = *tracks.front()->Picture()->events;
       ASSERT_GE(events.size(), heard);
       heard = events.size();
       ASSERT_TRUE(heard == 0 || events.back().Time() == heard - 1);
@@ -71,7 +100,7 @@ TEST(SequenceEditsThreads, ReachAPlayerAtOnce) {
   });
   for (int i = 0; i < kNotes; ++i) {
     Music::AddNote(track, i, 60);
-    if (i % 100 == 0) {
+    if (i % 1000 == 0) {
       music.Notes({0});
       EXPECT_EQ(MusicTrackNewExtendedTempoEvent(music.Tempo(), i, 60), 0);
     }

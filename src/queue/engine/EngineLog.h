@@ -6,5 +6,10 @@
 /// One line about the engine, when its messages of that level are wanted. Never on an I/O thread.
 template <class... Arguments>
 void LogEngine(SInt32 level, const char* format, Arguments... arguments) {
-  if (XLog::LogEnabled(level, FourCC("aqme"))) XLog::Log(level, format, arguments...);
+  if (!XLog::LogEnabled(level, FourCC("aqme"))) return;
+  if constexpr (sizeof...(arguments) == 0) {
+    XLog::Log(level, "%s", format);
+  } else {
+    XLog::Log(level, format, arguments...);
+  }
 }

@@ -168,10 +168,7 @@ XAudioTimeStamp AudioQueueObject::TimeAfterExplicitStart() const {
 /// Adds the host time to a queue time, or the other way round, while the queue runs.
 void AudioQueueObject::CompleteTime(XAudioTimeStamp& time) {
   if (HasSampleTime(time) == HasHostTime(time) || mIsOffline || !mIsStarted || mIsPaused || !mConnection) return;
-  if (!mClock.HasAnchor()) {
-    XLog::Log(4, "aq@%p: EnqueueBuffer using invalid anchor time", static_cast<void*>(this));
-    return;
-  }
+  if (!mClock.HasAnchor()) return;
   AudioTimeStamp result{};
   if (HasHostTime(time)) {
     result.flags = kAudioTimeStamp_SampleTimeValid;
