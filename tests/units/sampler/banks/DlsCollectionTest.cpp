@@ -39,7 +39,7 @@ TEST_P(RealBank, HasAllGeneralInstrumentsWithTheirWaves) {
       EXPECT_GT(wave->frames, 0u);
       EXPECT_LE(region.sampleInfo.loopStart + region.sampleInfo.loopLength, wave->frames) << instrument->name;
     }
-    EXPECT_TRUE(keys.contains(60)) << instrument->name;
+    EXPECT_TRUE(keys.contains(48)) << instrument->name;
   }
   EXPECT_TRUE(bank->GetInstrument(0, 0x7800));
   EXPECT_FALSE(bank->GetInstrument(128, 0x7900));

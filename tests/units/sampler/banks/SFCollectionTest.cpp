@@ -150,8 +150,8 @@ TEST(SFCollection, FirstZoneWithoutSampleIsForAllOthers) {
                             {{kSF_FineTune, 1}}};
   const auto regions = RegionsOf({{preset}, {instrument}});
   ASSERT_EQ(regions.size(), 4u);
-  EXPECT_EQ(regions[0].GetGain(), -10);
-  EXPECT_EQ(regions[1].GetGain(), -1);
+  EXPECT_EQ(regions[0].GetGain(), -1);
+  EXPECT_EQ(regions[1].GetGain(), -0.1);
   // A region without a loop leaves that of others alone.
   const UInt32 loops[] = {20, 0, 20, 0};
   for (size_t i = 0; i < 4; ++i) EXPECT_EQ(regions[i].sampleInfo.loopLength, loops[i]) << i;
