@@ -428,6 +428,7 @@ enum {
   kUnitError_InvalidScope = -10866,
   kUnitError_Uninitialized = -10867,
   kUnitError_FormatNotSupported = -10868,
+  kUnitError_InvalidFile = -10871,
   kUnitError_TooManyFramesToProcess = -10874,
   kUnitError_FailedInitialization = -10875,
   kUnitError_NoConnection = -10876,

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <map>
+
+#include "units/sampler/banks/SoundBankFile.h"
+
+/// A bank in DLS form.
+class DlsFile final : public SoundBankFile {
+ public:
+  /// The bytes stay where they are as long as this object lives.
+  explicit DlsFile(ByteSpan file);
+
+  std::unique_ptr<DlsInstrument> ReadInstrument(const BankLocale& locale) override;
+  std::unique_ptr<DlsWave> ReadWave(UInt32 waveID) override;
+
+ private:
+  void FindInstruments(const ByteReader& list);
+
+  std::map<BankLocale, ByteReader> mInstruments;
+  ByteSpan mWaveOffsets;
+  ByteSpan mWavePool;
+};

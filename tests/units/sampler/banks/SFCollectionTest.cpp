@@ -1,0 +1,233 @@
+#include "units/sampler/banks/SFCollection.h"
+
+#include <gtest/gtest.h>
+
+#include "BankFiles.h"
+#include "Sonorix/AudioUnit.h"
+#include "support/Damage.h"
+
+namespace {
+
+struct Generator {
+  int number;
+  int amount;
+};
+using Zone = std::vector<Generator>;
+using Zones = std::vector<Zone>;
+
+struct Sample {
+  SInt64 start, end, loopStart, loopEnd;
+  int key = 60;
+};
+
+Bytes Name(std::string name) {
+  name.resize(20);
+  return Text(name);
+}
+
+int RangeOf(int low, int high) { return high << 8 | low; }
+
+/// Builds a bank of presets that all have one bank number.
+struct Bank {
+  Bytes Make() const {
+    Bytes phdr, pbag, pgen, inst, ibag, igen, shdr;
+    int program = 0;
+    for (const Zones& zones : presets) {
+      phdr = Join({phdr, Name("Preset"), Words({program++, bank, Count(pbag)}), Bytes(12)});
+      Add(zones, pbag, pgen);
+    }
+    for (const Zones& zones : instruments) {
+      inst = Join({inst, Name("Instrument"), Words({Count(ibag)})});
+      Add(zones, ibag, igen);
+    }
+    for (const Sample& sample : samples) {
+      shdr = Join({shdr, Name("Sample"), Longs({sample.start, sample.end, sample.loopStart, sample.loopEnd, 44100}),
+                   Bytes{static_cast<UInt8>(sample.key), 5}, Words({0, 1})});
+    }
+    phdr = Join({phdr, Name("EOP"), Words({0, 0, Count(pbag)}), Bytes(12)});
+    inst = Join({inst, Name("EOI"), Words({Count(ibag)})});
+    pbag = Join({pbag, Words({Count(pgen), 0})});
+    ibag = Join({ibag, Words({Count(igen), 0})});
+    Bytes data;
+    for (int i = 0; i < 100; ++i) data = Join({data, Words({i * 256})});
+    return Form("sfbk", {List("INFO", {Chunk("ifil", Words({2, 4}))}),
+                         List("sdta", {Chunk("smpl", data), Chunk("sm24", Bytes(100, 0x55))}),
+                         List("pdta", {Chunk("phdr", phdr), Chunk("pbag", pbag), Chunk("pgen", Join({pgen, Bytes(4)})),
+                                       Chunk("inst", inst), Chunk("ibag", ibag), Chunk("igen", Join({igen, Bytes(4)})),
+                                       Chunk("shdr", Join({shdr, Bytes(46)}))})});
+  }
+
+  std::vector<Zones> presets;
+  std::vector<Zones> instruments;
+  std::vector<Sample> samples = {{10, 50, 20, 40}};
+  int bank = 0;
+
+ private:
+  static SInt64 Count(const Bytes& records) { return static_cast<SInt64>(records.size() / 4); }
+  static void Add(const Zones& zones, Bytes& bags, Bytes& generators) {
+    for (const Zone& zone : zones) {
+      bags = Join({bags, Words({Count(generators), 0})});
+      for (const Generator& generator : zone) {
+        generators = Join({generators, Words({generator.number, generator.amount})});
+      }
+    }
+  }
+};
+
+std::vector<DlsRegion> RegionsOf(const Bank& bank) {
+  const Bytes file = bank.Make();
+  return SFCollection(file).ReadInstrument({kMelodicBank, 0})->regions;
+}
+
+constexpr Generator kTheSample{kSF_Sample, 0};
+const Zones kWholeInstrument = {{{kSF_Instrument, 0}}};
+
+TEST(SFCollection, FindsPresetsByTheSamplersBankNumbers) {
+  const struct {
+    int inFile;
+    UInt32 bank;
+  } cases[] = {{0, 0x7900}, {128, 0x7800}, {1, 0x7901}, {0x200, 0x7902}};
+  for (const auto& [inFile, bank] : cases) {
+    const Bytes file = Bank{{kWholeInstrument, kWholeInstrument}, {{{kTheSample}}}, {}, inFile}.Make();
+    SFCollection reader(file);
+    ASSERT_TRUE(reader.ReadInstrument({bank, 1})) << inFile;
+    EXPECT_EQ(reader.ReadInstrument({bank, 1})->name, "Preset");
+    EXPECT_FALSE(reader.ReadInstrument({bank, 2}));
+  }
+}
+
+TEST(SFCollection, TurnsGeneratorsIntoArticulations) {
+  const struct {
+    Generator generator;
+    ArticulationSlot slot;
+    SInt32 value;
+  } cases[] = {{{37, 200}, kSlot_EG1Sustain, 100},
+               {{22, 100}, kSlot_LFOFrequency, 6556390},
+               {{17, 600}, kSlot_Pan, 500},
+               {{17, -500}, kSlot_Pan, -500},
+               {{5, -15}, kSlot_LFOToPitch, -98304},
+               {{34, -1200}, kSlot_EG1Attack, -1200 * 65536},
+               {{8, 9000}, kSlot_FilterCutoff, 9000 * 65536},
+               {{8, 9000}, kSlot_VelocityToCutoff, 2400 * 65536}};
+  for (const auto& [generator, slot, value] : cases) {
+    const auto regions = RegionsOf({{kWholeInstrument}, {{{generator, kTheSample}}}});
+    ASSERT_EQ(regions.size(), 1u);
+    EXPECT_NEAR(regions[0].articulations.GetParameterValue(slot), value, 1) << generator.number;
+  }
+}
+
+TEST(SFCollection, CombinesPresetAndInstrument) {
+  const auto only = [](const Zone& preset, Zone instrument) {
+    Zone zone = preset;
+    zone.push_back({kSF_Instrument, 0});
+    instrument.push_back(kTheSample);
+    return RegionsOf({{{zone}}, {{instrument}}}).at(0);
+  };
+  const struct {
+    int preset, instrument, result;
+  } ranges[] = {{RangeOf(36, 60), RangeOf(48, 72), RangeOf(48, 60)},
+                {RangeOf(36, 60), RangeOf(50, 50), RangeOf(50, 50)},
+                {RangeOf(1, 10), RangeOf(48, 72), RangeOf(1, 10)},
+                {RangeOf(0, 10), RangeOf(48, 72), RangeOf(48, 72)}};
+  for (const auto& [preset, instrument, result] : ranges) {
+    const DlsRegion region = only({{kSF_KeyRange, preset}}, {{kSF_KeyRange, instrument}});
+    EXPECT_EQ(RangeOf(region.keyLow, region.keyHigh), result);
+  }
+  EXPECT_EQ(only({{kSF_Attenuation, 40}}, {{kSF_Attenuation, 60}}).GetGain(), -1);
+  const auto cutoff = [](const DlsRegion& region) {
+    return region.articulations.GetParameterValue(kSlot_FilterCutoff) / 65536;
+  };
+  EXPECT_EQ(cutoff(only({{kSF_FilterCutoff, -1200}}, {})), 12300);
+  EXPECT_EQ(cutoff(only({{kSF_FilterCutoff, -1200}}, {{kSF_FilterCutoff, 9000}})), 9000);  // the zone's own value stays
+}
+
+TEST(SFCollection, FirstZoneWithoutSampleIsForAllOthers) {
+  const Zones preset = {{{kSF_Attenuation, 10}}, {{kSF_Instrument, 0}}};
+  const Zones instrument = {{{kSF_Attenuation, 90}, {kSF_SampleModes, 1}},
+                            {kTheSample},
+                            {{kSF_SampleModes, 0}, {kSF_Attenuation, 0}, kTheSample},
+                            {{kSF_SampleModes, 3}, kTheSample},
+                            {{kSF_FineTune, 1}}};
+  const auto regions = RegionsOf({{preset}, {instrument}});
+  ASSERT_EQ(regions.size(), 4u);
+  EXPECT_EQ(regions[0].GetGain(), -1);
+  EXPECT_EQ(regions[1].GetGain(), -0.1);
+  // A region without a loop leaves that of others alone.
+  const UInt32 loops[] = {20, 0, 20, 0};
+  for (size_t i = 0; i < 4; ++i) EXPECT_EQ(regions[i].sampleInfo.loopLength, loops[i]) << i;
+  EXPECT_EQ(regions[0].sampleInfo.loopStart, 10u);
+  EXPECT_EQ(regions[3].waveID, kNoWaveID);
+}
+
+TEST(SFCollection, ChoosesTheRootKey) {
+  const struct {
+    int recorded;
+    Zone zone;
+    int unityNote;
+  } cases[] = {{62, {}, 62},
+               {62, {{kSF_RootKey, 70}, {kSF_CoarseTune, -12}}, 82},
+               {255, {}, 60},
+               {60, {{kSF_KeyRange, RangeOf(40, 40)}}, 40},
+               {61, {{kSF_KeyRange, RangeOf(40, 40)}}, 61}};
+  for (const auto& [recorded, start, unityNote] : cases) {
+    Zone zone = start;
+    zone.push_back(kTheSample);
+    const auto regions = RegionsOf({{kWholeInstrument}, {{zone}}, {{0, 10, 0, 0, recorded}}});
+    EXPECT_EQ(regions.at(0).sampleInfo.unityNote, unityNote) << recorded;
+    EXPECT_EQ(regions.at(0).sampleInfo.fineTune, 5);
+  }
+}
+
+TEST(SFCollection, WavesKeepTheirNumbersWhateverIsReadFirst) {
+  const auto from = [](int offset) { return Zone{{kSF_StartOffset, offset}, kTheSample}; };
+  const Zones both = {{{kSF_Instrument, 1}}, {{kSF_Instrument, 0}}};
+  const Bytes file = Bank{{kWholeInstrument, both}, {{{kTheSample}, from(3)}, {from(5)}}}.Make();
+  const Float32 expected[] = {10, 13, 15, 13};  // the sample, the first preset's own wave, and two of the second
+  for (const UInt32 id : {3, 0, 2, 1}) {
+    SFCollection reader(file);
+    const auto wave = reader.ReadWave(id);
+    ASSERT_TRUE(wave && wave->IsValid()) << id;
+    EXPECT_EQ(wave->samples[0], expected[id] / 128) << id;
+    EXPECT_EQ(wave->frames, 60 - expected[id] - 10) << id;
+    EXPECT_EQ(wave->samples[wave->frames], 0) << id;
+  }
+  SFCollection reader(file);
+  EXPECT_FALSE(reader.ReadWave(4));
+  const auto regions = reader.ReadInstrument({kMelodicBank, 1})->regions;
+  ASSERT_EQ(regions.size(), 3u);
+  EXPECT_EQ(regions[0].waveID, 2u);
+  EXPECT_EQ(regions[1].waveID, 0u);
+  EXPECT_EQ(regions[2].waveID, 3u);
+}
+
+TEST(SFCollection, WavesOutsideTheDataAreNotValid) {
+  const Bytes file =
+      Bank{{kWholeInstrument}, {{{kTheSample}}}, {{90, 100, 0, 0}, {90, 101, 0, 0}, {9, 8, 0, 0}}}.Make();
+  SFCollection reader(file);
+  EXPECT_TRUE(reader.ReadWave(0)->IsValid());
+  EXPECT_FALSE(reader.ReadWave(1)->IsValid());
+  EXPECT_FALSE(reader.ReadWave(2)->IsValid());
+}
+
+/// 300 zones of a preset with 300 zones of an instrument each.
+TEST(SFCollection, RefusesPresetsThatExplode) {
+  const Zones preset(300, {{kSF_Instrument, 0}}), instrument(300, {kTheSample});
+  const Bytes file = Bank{{preset}, {instrument}}.Make();
+  SFCollection reader(file);
+  EXPECT_THROW(reader.ReadInstrument({kMelodicBank, 0}), OSStatus);
+}
+
+TEST(SFCollection, SurvivesDamage) {
+  const Zones instrument = {{{kSF_SampleModes, 1}}, {kTheSample}, {{kSF_StartOffset, 3}, kTheSample}};
+  const Bytes file = Bank{{kWholeInstrument, kWholeInstrument}, {instrument, instrument}}.Make();
+  ForDamagedCopies(file, 20000, [](ByteSpan damaged) {
+    try {
+      SFCollection reader(damaged);
+      for (const UInt32 id : {0, 1, 2}) reader.ReadWave(id);
+      reader.ReadInstrument({kMelodicBank, 1});
+    } catch (OSStatus) {
+    }
+  });
+}
+
+}  // namespace
