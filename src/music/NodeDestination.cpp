@@ -78,7 +78,7 @@ UInt64 NodeDestination::TimeOf(Float64 beat) const {
 void NodeDestination::PlayRamps(Ramps& ramps) {
   const TrackPicture& track = *ramps.track->Picture();
   if (ramps.start.IsOutdated(track)) ramps.start.SeekLastUntil(track, Start());
-  constexpr int kMostRamps = 1000;  // the others come with the next slice
+  constexpr int kMostRamps = 100;  // the others come with the next slice
   for (int i = 0; i < kMostRamps; ++i) {
     PlaybackIterator next = ramps.start;
     const MusicEvent* const start = next.Current(track);

@@ -83,6 +83,20 @@ TEST_F(EndpointsTest, NotesComeAtEvenTimesBehindTheirSettings) {
   for (size_t i = 1; i < starts.size(); ++i) EXPECT_NEAR(starts[i] - starts[i - 1], 250e6, 1e6);
 }
 
+TEST_F(EndpointsTest, TracksCatchUpBeforeTheyAreHeard) {
+  const MusicTrack track = mMusic.Notes({0, 0.1, 1, 1.2});
+  const MIDIChannelMessage volume{0xB0, 7, 90, 0};
+  EXPECT_EQ(MusicTrackNewMIDIChannelEvent(track, 0, &volume), 0);
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mEndpoint), 0);
+  ASSERT_EQ(SetTrackValue<UInt8>(track, kTrackProperty_Mute, 1), 0);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  ASSERT_EQ(SetTrackValue<UInt8>(track, kTrackProperty_Mute, 0), 0);
+  const std::vector<Packet> packets = PlayUntil(63);
+  ASSERT_GE(packets.size(), 4u);
+  EXPECT_EQ(packets[0].bytes, (Bytes{0xB0, 7, 90}));
+  EXPECT_EQ(packets[2].bytes, (Bytes{0x90, 62, 100}));
+}
+
 TEST_F(EndpointsTest, LongMessagesOutliveTheirTrack) {
   const MusicTrack track = mMusic.Notes({0});
   Bytes raw(4 + 300, 1);

@@ -29,6 +29,7 @@ class PlayerTest : public testing::Test {
     EXPECT_EQ(AUGraphConnectNodeInput(mGraph, source, 0, output, 0), 0);
     EXPECT_EQ(AUGraphOpen(mGraph), 0);
     EXPECT_EQ(AUGraphNodeInfo(mGraph, output, nullptr, &mOutput), 0);
+    EXPECT_EQ(AUGraphNodeInfo(mGraph, source, nullptr, &mOrgan), 0);
     EXPECT_EQ(MusicSequenceSetAUGraph(mMusic, mGraph), 0);
     EXPECT_EQ(NewMusicPlayer(&mPlayer), 0);
     EXPECT_EQ(MusicPlayerSetSequence(mPlayer, mMusic), 0);
@@ -77,6 +78,9 @@ class PlayerTest : public testing::Test {
     constexpr Float32 kOne = 1 << 24;  // the samples are fixed-point
     for (const Float32 sample : samples[0]) mHeard.push_back(std::bit_cast<SInt32>(sample) / kOne);
     mFrame += frames;
+    Float32 stop = -1;
+    EXPECT_EQ(AudioUnitGetParameter(mOrgan, 0, kUnitScope_Global, 0, &stop), 0);
+    mStops.emplace_back(mHeard.size(), stop);
   }
   Float64 Position() const {
     Float64 beats = -1;
@@ -97,11 +101,13 @@ class PlayerTest : public testing::Test {
 
   AUGraph mGraph = nullptr;
   AudioUnit mOutput = nullptr;
+  AudioUnit mOrgan = nullptr;
   const Music mMusic;
   MusicPlayer mPlayer = nullptr;
   std::thread mRenderer;
   std::atomic<bool> mIsDone = false;
   std::vector<Float32> mHeard;
+  std::vector<std::pair<size_t, Float32>> mStops;  // the organ's parameter behind so many frames
   Float64 mFrame = 0;
 };
 
@@ -215,7 +221,35 @@ TEST_F(PlayerTest, SilentTracksLetGoOfTheirNotes) {
   EXPECT_EQ(heard.back(), 0);
 }
 
-TEST_F(PlayerTest, FollowsEditsThreads) {
+TEST_F(PlayerTest, AutomationGoesInRamps) {
+  const MusicTrack track = mMusic.Notes({});
+  const Float32 values[] = {0, 1, 1, 0.5};
+  for (int i = 0; i < 4; ++i) {
+    const ParameterEvent event{0, kUnitScope_Global, 0, values[i]};
+    ASSERT_EQ(MusicTrackNewParameterEvent(track, i, &event), 0);
+  }
+  ASSERT_EQ(SetTrackValue<UInt32>(track, kTrackProperty_AutomatedParameters, 1), 0);
+  const auto valueAt = [](Float64 beat) { return beat < 1 ? beat : beat < 2 ? 1 : std::max(2 - beat / 2, 0.5); };
+  const struct {
+    Float64 start;
+    Float64 rate;
+  } cases[] = {{0, 1}, {0.5, 2}, {2.5, 1}};  // also back
+  for (const auto& c : cases) {
+    ASSERT_EQ(MusicPlayerSetTime(mPlayer, c.start), 0);
+    ASSERT_EQ(MusicPlayerSetPlayRateScalar(mPlayer, c.rate), 0);
+    mStops.clear();
+    Play(80'000);
+    ASSERT_GT(mStops.size(), 100u);
+    for (const auto& [frames, value] : mStops) {
+      const Float64 beat = c.start + frames / 22'050. * c.rate;
+      ASSERT_NEAR(value, valueAt(beat), 1e-3) << "at " << beat << ", started at " << c.start;
+    }
+  }
+}
+
+using PlayerThreads = PlayerTest;
+
+TEST_F(PlayerThreads, FollowEdits) {
   const MusicTrack track = mMusic.Notes({0});
   Render(1 << 30);
   ASSERT_EQ(MusicPlayerStart(mPlayer), 0);

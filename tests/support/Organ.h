@@ -6,11 +6,12 @@
 #include "units/framework/AUInstrumentBase.h"
 
 /// An instrument whose notes are constant signals as high as their velocity, so that the sum tells who sounds.
-/// Key 127 has no sound. Notes that fade out are heard at a sixteenth for good.
+/// Key 127 has no sound. Notes that fade out are heard at a sixteenth for good. The parameter changes nothing.
 class Organ : public AUInstrumentBase {
  public:
   explicit Organ(AudioComponentInstance instance) : AUInstrumentBase(instance, 0, 1, kGroups) {
     UseSamples(HvStreamBasicDescription::kFloat32);
+    UseParameters(kParameters);
   }
   void Initialize() override {
     AUInstrumentBase::Initialize();
@@ -18,6 +19,7 @@ class Organ : public AUInstrumentBase {
   }
 
   static constexpr UInt32 kGroups = 2;
+  static constexpr AUParameterRow kParameters[] = {{0, "organ stop", kParameterUnit_Generic, 0, 1, 0}};
 
  private:
   class Pipe : public SynthNote {
