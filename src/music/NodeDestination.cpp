@@ -1,5 +1,7 @@
 #include "music/NodeDestination.h"
 
+#include <utility>
+
 #include "music/SequencePlayer.h"
 #include "platform/Saturate.h"
 
@@ -27,6 +29,7 @@ void NodeDestination::Chase(Float64 beat) {
 
 void NodeDestination::Hook() {
   if (!mUnit) return;
+  mIsHooked = true;
   const AUHostCallbacks callbacks{this, GetBeatAndTempo, nullptr, nullptr};
   AudioUnitSetProperty(mUnit, kUnitProperty_HostCallbacks, kUnitScope_Global, 0, &callbacks, sizeof callbacks);
   UInt32 size = sizeof mSampleRate;
@@ -35,7 +38,7 @@ void NodeDestination::Hook() {
 }
 
 void NodeDestination::Unhook() {
-  if (!mUnit) return;
+  if (!std::exchange(mIsHooked, false)) return;
   constexpr AUHostCallbacks kNone{};
   AudioUnitSetProperty(mUnit, kUnitProperty_HostCallbacks, kUnitScope_Global, 0, &kNone, sizeof kNone);
   AudioUnitRemoveRenderNotify(mUnit, Notify, this);
@@ -61,7 +64,7 @@ void NodeDestination::PlaySlice(UInt32 frames) {
   const RenderGate::Pass pass(GetSequence().Gate());
   const Float64 end = mPlayer.SliceEnd();
   // A unit may be rendered several times in a slice of the output.
-  if (pass != RenderGate::kOpen || !(end > End())) return;
+  if (pass != RenderGate::kOpen || mPlayer.IsMoving() || !(end > End())) return;
   mSliceStart = mPlayer.SliceStart();
   mFramesPerBeat = frames / (end - mSliceStart);
   mTempo = GetSequence().PlayedMaps()->tempo.TempoAt(mSliceStart);

@@ -44,6 +44,7 @@ class NodeDestination : public SequenceDestination {
   const SequencePlayer& mPlayer;
   const AUNode mNode;
   AudioUnit mUnit = nullptr;
+  bool mIsHooked = false;
   bool mTakesMIDI = false;
   bool mIsInstrument = false;
   Float64 mSampleRate = 0;

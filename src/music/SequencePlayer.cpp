@@ -102,6 +102,7 @@ void SequencePlayer::Preroll() {
     mIsPrepared = true;
     try {
       MakeDestinations();
+      if (!mEndpoints.empty()) SleepUntil(mLastMessages);
       BetweenSlices([&] {
         GoTo(mStartBeat);
         ForDestinations([&](SequenceDestination& destination) { destination.Chase(mStartBeat); });
@@ -146,6 +147,7 @@ void SequencePlayer::Unprepare() {
     }
   }
   ForDestinations([](SequenceDestination& destination) { destination.AllNotesOff(); });
+  mLastMessages = std::max(mLastMessages, EndOfSentMessages());
   mNodes.clear();
   mEndpoints.clear();
   mSequence->StopPublishing();
@@ -155,6 +157,12 @@ void SequencePlayer::Unprepare() {
 void SequencePlayer::TrackIsHeard(SequenceTrack& track, bool isHeard) {
   // They see by themselves when it falls silent.
   if (isHeard) ForDestinations([&](SequenceDestination& destination) { destination.CatchUp(track); });
+}
+
+/// When MIDI destinations get the last message that is on its way; 0 when none is.
+UInt64 SequencePlayer::EndOfSentMessages() const {
+  if (mEndpoints.empty()) return 0;
+  return HostTimeOf(mNodes.empty() ? mSliceEnd.load() : mEndpointEnd);
 }
 
 /// The next slice is the first one and begins at the beat.
@@ -224,11 +232,11 @@ void SequencePlayer::SetPosition(Float64 beat) {
       GoTo(beat);
       return;
     }
-    UInt64 end = 0;  // of what is on its way to MIDI destinations
+    UInt64 end = 0;
     BetweenSlices([&] {
       mIsMoving = true;
       ForDestinations([](SequenceDestination& destination) { destination.AllNotesOff(); });
-      if (!mEndpoints.empty()) end = HostTimeOf(mNodes.empty() ? mSliceEnd.load() : mEndpointEnd);
+      end = EndOfSentMessages();
     });
     SleepUntil(end);
     BetweenSlices([&] {

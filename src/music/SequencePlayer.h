@@ -38,6 +38,8 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
 
   Float64 SliceStart() const { return mSliceStart; }
   Float64 SliceEnd() const { return mSliceEnd; }
+  /// To another beat: until then nothing is played.
+  bool IsMoving() const { return mIsMoving; }
   /// 0 before the start.
   UInt64 HostTimeOf(Float64 beat) const;
 
@@ -61,6 +63,7 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
 
   void MakeDestinations();
   void GoTo(Float64 beat);
+  UInt64 EndOfSentMessages() const;
   Float64 BeatAfter(Float64 beat, Float64 seconds) const;
 
   void StartGraph();
@@ -82,9 +85,10 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
 
   bool mIsPrepared = false;
   std::atomic<bool> mIsPlaying{false};
-  std::atomic<bool> mIsMoving{false};  // to another beat: slices play nothing
+  std::atomic<bool> mIsMoving{false};
   std::atomic<Float64> mPlayRate{1};
   Float64 mStartBeat = 0;
+  UInt64 mLastMessages = 0;  // when MIDI destinations get the last of what was sent before the stop
 
   // Change within passes of the sequence's gate while it plays.
   std::atomic<UInt64> mStartTime{0};  // host time; 0 before the first slice

@@ -97,6 +97,21 @@ TEST_F(EndpointsTest, TracksCatchUpBeforeTheyAreHeard) {
   EXPECT_EQ(packets[2].bytes, (Bytes{0x90, 62, 100}));
 }
 
+/// What ends notes at the stop does not come behind those of the next start.
+TEST_F(EndpointsTest, NotesOutliveAnEarlierStop) {
+  Music::AddNote(mMusic.Notes({}), 0, 60, 1);
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mEndpoint), 0);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  ASSERT_EQ(MusicPlayerStop(mPlayer), 0);
+  ASSERT_EQ(MusicPlayerSetTime(mPlayer, 0), 0);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(250));
+  const std::lock_guard lock(mLock);
+  std::vector<Bytes> messages;
+  for (const Packet& packet : mPackets) messages.push_back(packet.bytes);
+  EXPECT_EQ(messages, (std::vector<Bytes>{{0x90, 60, 100}, {0x90, 60, 0}, {0x90, 60, 100}}));
+}
+
 TEST_F(EndpointsTest, LongMessagesOutliveTheirTrack) {
   const MusicTrack track = mMusic.Notes({0});
   Bytes raw(4 + 300, 1);

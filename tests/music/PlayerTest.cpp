@@ -1,11 +1,13 @@
 #include <atomic>
 #include <bit>
 #include <cmath>
+#include <optional>
 #include <thread>
 
 #include "Music.h"
 #include "platform/threads/HostClock.h"
 #include "support/Organ.h"
+#include "support/RealTime.h"
 
 using testing::ElementsAre;
 
@@ -74,7 +76,12 @@ class PlayerTest : public testing::Test {
     AudioTimeStamp time = SampleTime(mFrame);
     time.flags |= kAudioTimeStamp_HostTimeValid;
     time.hostTime = kHostStart + static_cast<UInt64>(mFrame / kSampleRate * 1e9);
-    EXPECT_EQ(AudioUnitRender(mOutput, nullptr, &time, 0, frames, &samples.Prepare()), 0);
+    AudioBufferList& data = samples.Prepare();
+    {
+      std::optional<RealTime> realTime;
+      if (!mMayEdit) realTime.emplace();
+      EXPECT_EQ(AudioUnitRender(mOutput, nullptr, &time, 0, frames, &data), 0);
+    }
     constexpr Float32 kOne = 1 << 24;  // the samples are fixed-point
     for (const Float32 sample : samples[0]) mHeard.push_back(std::bit_cast<SInt32>(sample) / kOne);
     mFrame += frames;
@@ -106,6 +113,7 @@ class PlayerTest : public testing::Test {
   MusicPlayer mPlayer = nullptr;
   std::thread mRenderer;
   std::atomic<bool> mIsDone = false;
+  bool mMayEdit = false;  // inside a render, which takes memory
   std::vector<Float32> mHeard;
   std::vector<std::pair<size_t, Float32>> mStops;  // the organ's parameter behind so many frames
   Float64 mFrame = 0;
@@ -202,6 +210,7 @@ TEST_F(PlayerTest, CallbacksCannotControlThePlayer) {
                 SetTrackValue<UInt8>(other, kTrackProperty_Mute, 0)};
     Music::AddNote(from, 1, 60);
   };
+  mMayEdit = true;
   ASSERT_EQ(MusicSequenceSetUserCallback(mMusic, callback, &calls), 0);
   EXPECT_EQ(Onsets(Play(30'000)), (Times{0, 1}));
   EXPECT_THAT(calls.statuses, ElementsAre(kMusicError_Playing, kMusicError_Playing, kMusicError_Playing, 0, 0));
