@@ -23,7 +23,7 @@ void SequenceDestination::CatchUp(const SequenceTrack& wanted) {
   for (Track& track : mTracks) {
     if (track.track.get() != &wanted) continue;
     const Float64 beat = mEnd;
-    track.settings.Set(mSequence.Gate(), std::make_shared<const Settings>(++mSettings, beat, ChaseTrack(wanted, beat)));
+    track.settings.Set(mSequence.Gate(), std::make_shared<const Settings>(beat, ChaseTrack(wanted, beat)));
   }
 }
 
@@ -36,7 +36,7 @@ void SequenceDestination::PlayTo(Float64 end) {
     const bool wasHeard = track.isHeard;
     track.isHeard = track.track->IsHeard();
     if (wasHeard && !track.isHeard) Silence(track);
-    if (track.isHeard) MeetSettings(track);
+    if (!wasHeard && track.isHeard) MeetSettings(track);
   }
   mEnd = end;
   // What is too much for one time comes with the next.
@@ -52,8 +52,7 @@ void SequenceDestination::PlayTo(Float64 end) {
 
 void SequenceDestination::MeetSettings(Track& track) {
   const Settings* const settings = track.settings.ForRender();
-  if (!settings || settings->number == track.settingsMade) return;
-  track.settingsMade = settings->number;
+  if (!settings) return;
   for (const MusicEvent& event : settings->events) Play(event, mStart, track, 0);
   // It has been played on since they were collected.
   PlaybackIterator missed;

@@ -53,7 +53,6 @@ class SequenceDestination {
  private:
   /// The settings of a track that was silent.
   struct Settings {
-    UInt32 number;
     Float64 beat;
     MusicEventList events;
   };
@@ -67,7 +66,6 @@ class SequenceDestination {
     UInt16 sustained = 0;  // a bit for each channel
     UInt16 bent = 0;
     Published<Settings> settings;
-    UInt32 settingsMade = 0;
   };
 
   MusicEventList ChaseTrack(const SequenceTrack& track, Float64 beat) const;
@@ -84,7 +82,6 @@ class SequenceDestination {
   Sequence& mSequence;
   std::deque<Track> mTracks;
   PendingNoteOffs mNoteOffs;
-  UInt32 mSettings = 0;
   std::atomic<Float64> mStart{0};
   std::atomic<Float64> mEnd{0};
 };

@@ -198,16 +198,15 @@ TEST_F(PlayerTest, CallbacksCannotControlThePlayer) {
   ASSERT_EQ(MusicTrackNewUserEvent(track, 0.1, &data), 0);
   struct Calls {
     MusicPlayer player;
-    MusicTrack other;
     std::vector<OSStatus> statuses;
-  } calls{mPlayer, mMusic.Notes({}), {}};
+  } calls{mPlayer, {}};
   const auto callback = [](void* client, MusicSequence, MusicTrack from, Float64, const MusicEventUserData* event,
                            Float64, Float64) {
-    auto& [player, other, statuses] = *static_cast<Calls*>(client);
+    auto& [player, statuses] = *static_cast<Calls*>(client);
     EXPECT_EQ(event->data[0], 7);
+    EXPECT_TRUE(statuses.empty()) << "called again";
     statuses = {MusicPlayerStop(player), MusicPlayerSetTime(player, 0), DisposeMusicPlayer(player),
-                SetTrackValue<UInt8>(other, kTrackProperty_Mute, 1),
-                SetTrackValue<UInt8>(other, kTrackProperty_Mute, 0)};
+                SetTrackValue<UInt8>(from, kTrackProperty_Mute, 1), SetTrackValue<UInt8>(from, kTrackProperty_Mute, 0)};
     Music::AddNote(from, 1, 60);
   };
   mMayEdit = true;
