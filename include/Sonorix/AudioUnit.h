@@ -41,6 +41,7 @@ enum {
   kUnitSubtype_ScheduledSoundPlayer = 0x7373706C, /* 'sspl': plays audio in memory at exact times */
   kUnitSubtype_SimpleTime = 0x6970746D,           /* 'iptm': seven speeds, with little work */
   kUnitSubtype_OverlapAddTime = 0x6970746F,       /* 'ipto': any speed */
+  kUnitSubtype_Varispeed = 0x76617269,            /* 'vari': the pitch follows the speed, as on tape */
 
   /* Effects. */
   kUnitSubtype_LowPassFilter = 0x6C706173,     /* 'lpas' */
@@ -258,6 +259,12 @@ enum { kPanningAlgorithm_EqualPower = 0, kPanningAlgorithm_SphericalHead = 1 /* 
 
 /* Of the units that change the speed. */
 enum { kStretchParameter_Rate = 0 /* 0.5 to 2 */ };
+
+/* Two names for one thing: setting either sets the other. */
+enum {
+  kVarispeedParameter_PlaybackRate = 0,
+  kVarispeedParameter_PlaybackPitch = 1 /* cents */
+};
 
 /* Parameters of the filter units. */
 enum {

@@ -1,7 +1,7 @@
 #include "units/framework/BuiltInUnits.h"
 
 extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit, k3DMixerUnit;
-extern const BuiltInUnit kScheduledSoundPlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit;
+extern const BuiltInUnit kScheduledSoundPlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit, kVarispeedUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
     kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit;
@@ -17,6 +17,7 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kScheduledSoundPlayerUnit,
       &kSimpleTimeUnit,
       &kOverlapAddTimeUnit,
+      &kVarispeedUnit,
 
       // Effects.
       &kLowPassUnit,

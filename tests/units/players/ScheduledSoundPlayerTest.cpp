@@ -66,8 +66,8 @@ class ScheduledPlayer : public testing::Test {
   }
   Float64 PlayTime() { return mUnit.Get<AudioTimeStamp>(kUnitProperty_PlayTime).sampleTime; }
 
+  std::list<Slice> mSlices;  // outlive the unit
   const Unit mUnit = OpenBuiltInUnit(kComponentType_GeneratorUnit, kUnitSubtype_ScheduledSoundPlayer);
-  std::list<Slice> mSlices;
   Float64 mTime = 1000;
   UInt32 mFlags = 0;
 };
