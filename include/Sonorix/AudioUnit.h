@@ -128,6 +128,14 @@ typedef struct AURenderCallbackRecord {
   void* clientData;
 } AURenderCallbackRecord;
 
+/* What a unit can ask whoever plays music on it, while it renders. Procedures may be null, and so may their results. */
+typedef struct AUHostCallbacks {
+  void* clientData;
+  OSStatus (*getBeatAndTempo)(void* clientData, Float64* outBeat, Float64* outTempo); /* at the start of the render */
+  void (*getMusicalTime)(void);                                                       /* not in use */
+  void (*getTransportState)(void);                                                    /* not in use */
+} AUHostCallbacks;
+
 typedef void (*AudioUnitPropertyListener)(void* clientData, AudioUnit unit, UInt32 propertyID, UInt32 scope,
                                           UInt32 element);
 
@@ -383,6 +391,7 @@ enum {
   kUnitProperty_RenderCallback = 23,            /* AURenderCallbackRecord */
   kUnitProperty_FactoryPresets = 24,            /* QLArrayRef of AUPreset */
   kUnitProperty_RenderQuality = 26,             /* UInt32: 0 to 127 */
+  kUnitProperty_HostCallbacks = 27,             /* AUHostCallbacks */
   kUnitProperty_InPlaceProcessing = 29,         /* UInt32 */
   kUnitProperty_ElementName = 30,               /* QLStringRef */
   kUnitProperty_ChannelLayoutTags = 32,         /* UInt32[] */

@@ -12,6 +12,7 @@
 typedef struct OpaqueMusicSequence* MusicSequence;
 typedef struct OpaqueMusicTrack* MusicTrack;
 typedef struct OpaqueMusicEventIterator* MusicEventIterator;
+typedef struct OpaqueMusicPlayer* MusicPlayer;
 
 /* The kinds of events, each with its record. */
 typedef enum MusicEventKind {
@@ -248,6 +249,36 @@ SONORIX_EXPORT OSStatus MusicEventIteratorSetEventInfo(MusicEventIterator iterat
 /* The iterator keeps its place among the events, not the event. */
 SONORIX_EXPORT OSStatus MusicEventIteratorSetEventTime(MusicEventIterator iterator, Float64 time);
 SONORIX_EXPORT OSStatus MusicEventIteratorDeleteEvent(MusicEventIterator iterator);
+
+/* Players. A sequence can have several, one of which plays it at a time. While it does, tracks can be edited, but
+   neither disposed of nor sent elsewhere. Inside a user callback the calls that move or change a player, and
+   DisposeMusicPlayer, fail with kMusicError_Playing. */
+
+SONORIX_EXPORT OSStatus NewMusicPlayer(MusicPlayer* outPlayer);
+SONORIX_EXPORT OSStatus DisposeMusicPlayer(MusicPlayer player);
+
+/* May be null. Not while it plays. */
+SONORIX_EXPORT OSStatus MusicPlayerSetSequence(MusicPlayer player, MusicSequence sequence);
+SONORIX_EXPORT OSStatus MusicPlayerGetSequence(MusicPlayer player, MusicSequence* outSequence);
+
+/* Makes ready what takes time, so that the start is quick. */
+SONORIX_EXPORT OSStatus MusicPlayerPreroll(MusicPlayer player);
+/* Starts the graph, if tracks go there, and waits until it renders, for a second at most. */
+SONORIX_EXPORT OSStatus MusicPlayerStart(MusicPlayer player);
+/* The next start goes on from there. */
+SONORIX_EXPORT OSStatus MusicPlayerStop(MusicPlayer player);
+SONORIX_EXPORT OSStatus MusicPlayerIsPlaying(MusicPlayer player, UInt8* outIsPlaying);
+
+/* In beats; also while it plays. */
+SONORIX_EXPORT OSStatus MusicPlayerSetTime(MusicPlayer player, Float64 beats);
+SONORIX_EXPORT OSStatus MusicPlayerGetTime(MusicPlayer player, Float64* outBeats);
+/* 2 is twice as fast. Above 0. */
+SONORIX_EXPORT OSStatus MusicPlayerSetPlayRateScalar(MusicPlayer player, Float64 scalar);
+SONORIX_EXPORT OSStatus MusicPlayerGetPlayRateScalar(MusicPlayer player, Float64* outScalar);
+
+/* While it plays, for times since the start. */
+SONORIX_EXPORT OSStatus MusicPlayerGetHostTimeForBeats(MusicPlayer player, Float64 beats, UInt64* outHostTime);
+SONORIX_EXPORT OSStatus MusicPlayerGetBeatsForHostTime(MusicPlayer player, UInt64 hostTime, Float64* outBeats);
 
 SONORIX_END
 

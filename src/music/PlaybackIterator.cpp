@@ -35,3 +35,14 @@ void PlaybackIterator::Seek(const TrackPicture& track, Float64 beat) {
   }
   mPosition = PositionOf(events, position);
 }
+
+void PlaybackIterator::SeekLastUntil(const TrackPicture& track, Float64 beat) {
+  Seek(track, beat);
+  const MusicEvent* const event = Current(track);
+  if (event && BeatOf(track, *event) <= beat) return;
+  if (event && mLoops > 0 && mPosition == PositionOf(*track.events, LoopStart(track))) {
+    --mLoops;
+    mPosition = track.events->size();
+  }
+  if (mPosition > 0) --mPosition;
+}

@@ -18,9 +18,12 @@ class PlaybackIterator {
   void Advance(const TrackPicture& track);
   /// To the first event that is played at a beat or after it.
   void Seek(const TrackPicture& track, Float64 beat);
-  /// The same when the track was edited since the last search.
+  /// To the last event that is played at a beat or before it, or to the first one.
+  void SeekLastUntil(const TrackPicture& track, Float64 beat);
+  /// Whether the track was edited since the last search.
+  bool IsOutdated(const TrackPicture& track) const { return track.edit != mEdit; }
   void SeekIfEdited(const TrackPicture& track, Float64 beat) {
-    if (track.edit != mEdit) Seek(track, beat);
+    if (IsOutdated(track)) Seek(track, beat);
   }
 
  private:

@@ -1,0 +1,176 @@
+#include "music/SequenceDestination.h"
+
+#include <algorithm>
+
+#include "music/TrackChase.h"
+
+MusicEventList SequenceDestination::ChaseTrack(const SequenceTrack& track, Float64 beat) const {
+  return ::ChaseTrack(*track.Picture(), beat, {HasParameters(), mSequence.PlayedUserCallback() != nullptr});
+}
+
+void SequenceDestination::Chase(Float64 beat) {
+  mStart = mEnd = beat;
+  for (Track& track : mTracks) {
+    track.isHeard = track.track->IsHeard();
+    if (track.isHeard) {
+      for (const MusicEvent& event : ChaseTrack(*track.track, beat)) Play(event, beat, track, 0);
+    }
+    track.iterator.Seek(*track.track->Picture(), beat);
+  }
+}
+
+void SequenceDestination::CatchUp(const SequenceTrack& wanted) {
+  for (Track& track : mTracks) {
+    if (track.track.get() != &wanted) continue;
+    const Float64 beat = mEnd;
+    track.settings.Set(mSequence.Gate(), std::make_shared<const Settings>(beat, ChaseTrack(wanted, beat)));
+  }
+}
+
+void SequenceDestination::PlayTo(Float64 end) {
+  if (!(end > mEnd)) return;
+  mStart = mEnd.load();
+  for (Track& track : mTracks) {
+    track.picture = track.track->Picture();
+    track.iterator.SeekIfEdited(*track.picture, mStart);
+    const bool wasHeard = track.isHeard;
+    track.isHeard = track.track->IsHeard();
+    if (wasHeard && !track.isHeard) Silence(track);
+    if (!wasHeard && track.isHeard) MeetSettings(track);
+  }
+  mEnd = end;
+  // What is too much for one time comes with the next.
+  constexpr int kMostEvents = 10'000;
+  for (int i = 0; i < kMostEvents; ++i) {
+    if (mNoteOffs.HasOneBefore(end)) {
+      EndNoteAt(mNoteOffs.TakeFirst());
+    } else if (!PlayNextEvent(end)) {
+      break;
+    }
+  }
+}
+
+void SequenceDestination::MeetSettings(Track& track) {
+  const Settings* const settings = track.settings.ForRender();
+  if (!settings) return;
+  for (const MusicEvent& event : settings->events) Play(event, mStart, track, 0);
+  // It has been played on since they were collected.
+  PlaybackIterator missed;
+  missed.Seek(*track.picture, settings->beat);
+  for (; const MusicEvent* event = missed.Current(*track.picture); missed.Advance(*track.picture)) {
+    if (missed.BeatOf(*track.picture, *event) >= mStart) break;
+    const bool isNote = event->Kind() == kMusicEvent_MIDINote || event->Kind() == kMusicEvent_ExtendedNote;
+    if (!isNote) Play(*event, mStart, track, 0);
+  }
+}
+
+/// False when none is left before the end.
+bool SequenceDestination::PlayNextEvent(Float64 end) {
+  Track* next = nullptr;
+  Float64 beat = end;
+  for (Track& track : mTracks) {
+    const MusicEvent* const event = track.iterator.Current(*track.picture);
+    if (!event || track.iterator.BeatOf(*track.picture, *event) >= beat) continue;
+    beat = track.iterator.BeatOf(*track.picture, *event);
+    next = &track;
+  }
+  if (!next) return false;
+  const MusicEvent& event = *next->iterator.Current(*next->picture);
+  next->iterator.Advance(*next->picture);
+  if (next->isHeard) Play(event, beat, *next, TimeOf(beat));
+  return true;
+}
+
+void SequenceDestination::Play(const MusicEvent& event, Float64 beat, Track& track, UInt64 time) {
+  const size_t index = std::ranges::find(mTracks, &track, [](Track& other) { return &other; }) - mTracks.begin();
+  switch (event.Kind()) {
+    case kMusicEvent_MIDINote: {
+      MIDINoteMessage note = event.As<MIDINoteMessage>();
+      Send({static_cast<UInt8>(0x90 | (note.channel & 0x0F)), note.note, note.velocity, 0}, time);
+      if (note.velocity == 0) break;
+      note.velocity = 0;
+      AddNoteOff({beat + note.duration, index, false, {.note = note}});
+      break;
+    }
+    case kMusicEvent_ExtendedNote: {
+      const auto& note = event.As<ExtendedNoteOnEvent>();
+      NoteInstanceID instance = 0;
+      if (!StartNote(note, time, instance)) break;
+      AddNoteOff({beat + note.duration, index, true, {.extended = {note.groupID, instance}}});
+      break;
+    }
+    case kMusicEvent_MIDIChannel:
+      Send(event.As<MIDIChannelMessage>(), time);
+      NoteHolds(event.As<MIDIChannelMessage>(), track);
+      break;
+    case kMusicEvent_MIDIRawData:
+      SendRawData(event, time);
+      break;
+    case kMusicEvent_Parameter:
+      SetParameter(event.As<ParameterEvent>(), time);
+      break;
+    case kMusicEvent_AUPreset:
+      SetPreset(event.As<AUPresetEvent>());
+      break;
+    case kMusicEvent_User:
+      CallUser(event, track);
+      break;
+  }
+}
+
+void SequenceDestination::CallUser(const MusicEvent& event, const Track& track) {
+  const Sequence::UserCallback* const callback = mSequence.PlayedUserCallback();
+  if (!callback) return;
+  callback->function(callback->clientData, mSequence.GetRef(), track.track->GetRef(), event.Time(),
+                     &event.As<MusicEventUserData>(), mStart, mEnd);
+}
+
+// The ends of notes
+
+void SequenceDestination::AddNoteOff(const NoteOff& noteOff) {
+  if (mNoteOffs.IsFull()) EndNoteNow(mNoteOffs.TakeFirst());
+  mNoteOffs.Add(noteOff);
+}
+
+void SequenceDestination::EndNoteAt(const NoteOff& noteOff) {
+  const UInt64 time = TimeOf(noteOff.beat);
+  if (noteOff.isExtended) {
+    StopNote(noteOff.extended.group, noteOff.extended.instance, time);
+  } else {
+    Send({static_cast<UInt8>(0x90 | (noteOff.note.channel & 0x0F)), noteOff.note.note, 0, 0}, time);
+  }
+}
+
+void SequenceDestination::EndNoteNow(const NoteOff& noteOff) {
+  if (noteOff.isExtended) {
+    StopNote(noteOff.extended.group, noteOff.extended.instance, EndTime());
+    return;
+  }
+  const MIDINoteMessage& note = noteOff.note;
+  const UInt8 status = note.releaseVelocity != 0 ? 0x80 : 0x90;
+  Send({static_cast<UInt8>(status | (note.channel & 0x0F)), note.note, note.releaseVelocity, 0}, EndTime());
+}
+
+void SequenceDestination::NoteHolds(const MIDIChannelMessage& message, Track& track) {
+  constexpr UInt8 kSustain = 64;
+  const auto channel = static_cast<UInt16>(1 << (message.status & 0x0F));
+  const auto set = [&](UInt16& channels, bool isHeld) {
+    channels = static_cast<UInt16>(isHeld ? channels | channel : channels & ~channel);
+  };
+  if ((message.status & 0xF0) == 0xB0 && message.data1 == kSustain) set(track.sustained, message.data2 >= 64);
+  if ((message.status & 0xF0) == 0xE0) set(track.bent, message.data1 != 0 || message.data2 != 64);
+}
+
+void SequenceDestination::Silence(Track& track) {
+  const size_t index = std::ranges::find(mTracks, &track, [](Track& other) { return &other; }) - mTracks.begin();
+  mNoteOffs.TakeTrack(index, [this](const NoteOff& noteOff) { EndNoteNow(noteOff); });
+  for (UInt8 channel = 0; channel < 16; ++channel) {
+    if (track.sustained >> channel & 1) Send({static_cast<UInt8>(0xB0 | channel), 64, 0, 0}, EndTime());
+    if (track.bent >> channel & 1) Send({static_cast<UInt8>(0xE0 | channel), 0, 64, 0}, EndTime());
+  }
+  track.sustained = track.bent = 0;
+}
+
+void SequenceDestination::AllNotesOff() {
+  for (Track& track : mTracks) Silence(track);
+}

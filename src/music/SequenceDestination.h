@@ -1,0 +1,87 @@
+#pragma once
+
+#include <atomic>
+#include <deque>
+
+#include "music/PendingNoteOffs.h"
+#include "music/PlaybackIterator.h"
+#include "music/Sequence.h"
+
+/// Plays the tracks of a sequence that go to one place. One thread at a time does so, inside passes of the sequence's
+/// gate.
+class SequenceDestination {
+ public:
+  explicit SequenceDestination(Sequence& sequence) : mSequence(sequence) {}
+  virtual ~SequenceDestination() = default;
+  SequenceDestination(const SequenceDestination&) = delete;
+  SequenceDestination& operator=(const SequenceDestination&) = delete;
+
+  virtual void AddTrack(std::shared_ptr<SequenceTrack> track) { mTracks.emplace_back(std::move(track)); }
+
+  /// Goes to a beat, with all settings that the tracks have made until then.
+  virtual void Chase(Float64 beat);
+  /// From where the last call ended, or from the beat of the chase.
+  void PlayTo(Float64 end);
+  /// Ends the notes, and lets go of pedals and bent pitches.
+  void AllNotesOff();
+
+  /// Is called before a track is heard again, on any thread.
+  void CatchUp(const SequenceTrack& track);
+
+ protected:
+  // Times are the destination's own. 0 is as soon as possible.
+
+  virtual UInt64 TimeOf(Float64 beat) const = 0;
+  /// When the last notes can end.
+  virtual UInt64 EndTime() const { return 0; }
+  virtual void Send(const MIDIChannelMessage& message, UInt64 time) = 0;
+  virtual void SendRawData(const MusicEvent& event, UInt64 time) = 0;
+
+  // Only for units.
+
+  virtual bool HasParameters() const { return false; }
+  /// False when there is no such note.
+  virtual bool StartNote(const ExtendedNoteOnEvent&, UInt64, NoteInstanceID&) { return false; }
+  virtual void StopNote(UInt32, NoteInstanceID, UInt64) {}
+  virtual void SetParameter(const ParameterEvent&, UInt64) {}
+  virtual void SetPreset(const AUPresetEvent&) {}
+
+  Sequence& GetSequence() const { return mSequence; }
+  Float64 Start() const { return mStart; }
+  Float64 End() const { return mEnd; }
+
+ private:
+  /// The settings of a track that was silent.
+  struct Settings {
+    Float64 beat;
+    MusicEventList events;
+  };
+  struct Track {
+    explicit Track(std::shared_ptr<SequenceTrack> played) : track(std::move(played)) {}
+
+    const std::shared_ptr<SequenceTrack> track;
+    const TrackPicture* picture = nullptr;  // during a pass
+    PlaybackIterator iterator;
+    bool isHeard = true;
+    UInt16 sustained = 0;  // a bit for each channel
+    UInt16 bent = 0;
+    Published<Settings> settings;
+  };
+
+  MusicEventList ChaseTrack(const SequenceTrack& track, Float64 beat) const;
+  void MeetSettings(Track& track);
+  bool PlayNextEvent(Float64 end);
+  void Play(const MusicEvent& event, Float64 beat, Track& track, UInt64 time);
+  void CallUser(const MusicEvent& event, const Track& track);
+  void EndNoteAt(const NoteOff& noteOff);
+  void EndNoteNow(const NoteOff& noteOff);
+  void AddNoteOff(const NoteOff& noteOff);
+  static void NoteHolds(const MIDIChannelMessage& message, Track& track);
+  void Silence(Track& track);
+
+  Sequence& mSequence;
+  std::deque<Track> mTracks;
+  PendingNoteOffs mNoteOffs;
+  std::atomic<Float64> mStart{0};
+  std::atomic<Float64> mEnd{0};
+};

@@ -1,0 +1,376 @@
+#include "music/SequencePlayer.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <condition_variable>
+#include <mutex>
+
+#include "Quillon/Quillon.h"
+#include "platform/runtime/QLRef.h"
+#include "platform/threads/PerProcess.h"
+#include "utility/HvHostTimeBase.h"
+
+using std::chrono::microseconds;
+using std::chrono::milliseconds;
+
+namespace {
+
+struct MIDIClient {
+  MIDIClient() {
+    const QLRef name = QLRef::Adopt(QLStringCreateWithUTF8("Quorvel MusicPlayer"));
+    MIDIClientCreate(name, nullptr, nullptr, &client);
+  }
+  MIDIClientRef client = nullptr;
+};
+
+void SleepUntil(UInt64 hostTime) {
+  const UInt64 now = HvHostTimeBase::GetCurrentTime();
+  if (hostTime <= now) return;
+  constexpr auto kLongest = std::chrono::nanoseconds(milliseconds(500));
+  std::this_thread::sleep_for(
+      std::min(kLongest, std::chrono::nanoseconds(HvHostTimeBase::ToNanoseconds(hostTime - now))));
+}
+
+}  // namespace
+
+SequencePlayer::~SequencePlayer() {
+  try {
+    Stop();
+  } catch (...) {
+    mIsPlaying = false;  // the graph goes on without it
+  }
+  Unprepare();
+  if (mSequence) mSequence->Detach(*this);
+  if (mPort) MIDIPortDispose(mPort);
+}
+
+/// Runs a change of the player, one at a time.
+template <class Change>
+void SequencePlayer::Control(Change&& change) {
+  if (IsInsideCallback()) Throw(kMusicError_Playing);
+  const HvMutex::Locker lock(mLock);
+  change();
+}
+
+/// Runs a change during which nothing is played. User callbacks that come from it cannot control the player, either.
+template <class Change>
+void SequencePlayer::BetweenSlices(Change&& change) {
+  for (;;) {
+    {
+      const RenderGate::Pass pass(mSequence->Gate());
+      if (pass == RenderGate::kOpen) return change();
+    }
+    std::this_thread::sleep_for(microseconds(200));
+  }
+}
+
+template <class Function>
+void SequencePlayer::ForDestinations(Function&& function) {
+  for (const auto& node : mNodes) function(*node);
+  for (const auto& endpoint : mEndpoints) function(*endpoint);
+}
+
+void SequencePlayer::SetSequence(Sequence* sequence) {
+  Control([&] {
+    if (mIsPlaying) Throw(kMusicError_Playing);
+    Unprepare();
+    if (mSequence) mSequence->Detach(*this);
+    mSequence = sequence;
+    if (sequence) sequence->Attach(*this);
+    GoTo(0);
+  });
+}
+
+// Preparation
+
+void SequencePlayer::Preroll() {
+  Control([&] {
+    if (!mSequence) Throw(kMusicError_NoSequence);
+    if (mIsPlaying) return;
+    const bool needsGraph =
+        !std::ranges::all_of(mSequence->Tracks(), [](const auto& track) { return track->DestinationEndpoint(); });
+    if (needsGraph) {
+      // May point the tracks at its instrument.
+      const AUGraph graph = mSequence->GetGraph();
+      if (!graph) Throw(kParameterError);
+      ThrowIfError(AUGraphOpen(graph));
+      ThrowIfError(AUGraphInitialize(graph));
+    }
+    Unprepare();
+    mSequence->StartPublishing();
+    mIsPrepared = true;
+    try {
+      MakeDestinations();
+      if (!mEndpoints.empty()) SleepUntil(mLastMessages);
+      BetweenSlices([&] {
+        GoTo(mStartBeat);
+        ForDestinations([&](SequenceDestination& destination) { destination.Chase(mStartBeat); });
+      });
+    } catch (...) {
+      Unprepare();
+      throw;
+    }
+  });
+}
+
+void SequencePlayer::MakeDestinations() {
+  for (const auto& track : mSequence->Tracks()) {
+    if (const MIDIEndpointRef endpoint = track->DestinationEndpoint()) {
+      auto place = std::ranges::find_if(mEndpoints, [&](const auto& other) { return other->Endpoint() == endpoint; });
+      if (place == mEndpoints.end()) {
+        if (!mPort) MIDIOutputPortCreate(PerProcess<MIDIClient>().client, nullptr, &mPort);
+        mEndpoints.push_back(std::make_unique<EndpointDestination>(*this, *mSequence, mPort, endpoint));
+        place = mEndpoints.end() - 1;
+      }
+      (*place)->AddTrack(track);
+    } else {
+      auto place =
+          std::ranges::find_if(mNodes, [&](const auto& other) { return other->Node() == track->DestinationNode(); });
+      if (place == mNodes.end()) {
+        mNodes.push_back(std::make_unique<NodeDestination>(*this, *mSequence, track->DestinationNode()));
+        place = mNodes.end() - 1;
+      }
+      (*place)->AddTrack(track);
+    }
+  }
+}
+
+void SequencePlayer::Unprepare() {
+  if (!mIsPrepared) return;
+  if (!mNodes.empty()) {
+    UnhookGraph();
+    UInt8 isRunning = false;
+    AUGraphIsRunning(mSequence->GetGraph(), &isRunning);
+    if (!isRunning) {
+      for (const auto& node : mNodes) node->ResetUnit();
+    }
+  }
+  ForDestinations([](SequenceDestination& destination) { destination.AllNotesOff(); });
+  mLastMessages = std::max(mLastMessages, EndOfSentMessages());
+  mNodes.clear();
+  mEndpoints.clear();
+  mSequence->StopPublishing();
+  mIsPrepared = false;
+}
+
+void SequencePlayer::TrackIsHeard(SequenceTrack& track, bool isHeard) {
+  // They see by themselves when it falls silent.
+  if (isHeard) ForDestinations([&](SequenceDestination& destination) { destination.CatchUp(track); });
+}
+
+/// When MIDI destinations get the last message that is on its way; 0 when none is.
+UInt64 SequencePlayer::EndOfSentMessages() const {
+  if (mEndpoints.empty()) return 0;
+  return HostTimeOf(mNodes.empty() ? mSliceEnd.load() : mEndpointEnd);
+}
+
+/// The next slice is the first one and begins at the beat.
+void SequencePlayer::GoTo(Float64 beat) {
+  mStartBeat = mSliceStart = mSliceEnd = mEndpointEnd = beat;
+  mStartTime = 0;
+  mAnchor.Set({0, beat, 1});
+}
+
+// Transport
+
+void SequencePlayer::Start() {
+  Control([&] {
+    if (!mSequence) Throw(kMusicError_NoSequence);
+    if (mIsPlaying) return;
+    if (mSequence->IsBeingPlayed()) Throw(kMusicError_Playing);
+    if (!mIsPrepared) Preroll();
+    if (!mNodes.empty()) {
+      StartGraph();
+    } else if (!mEndpoints.empty()) {
+      StartThread();
+    } else {
+      Throw(kMusicError_Playing);
+    }
+    mIsPlaying = true;
+  });
+}
+
+void SequencePlayer::StartGraph() {
+  const AUGraph graph = mSequence->GetGraph();
+  try {
+    HookGraph();
+    ThrowIfError(AUGraphStart(graph));
+  } catch (...) {
+    UnhookGraph();
+    throw;
+  }
+  constexpr int kMostRounds = 100;
+  for (int i = 0; i < kMostRounds && mStartTime == 0; ++i) std::this_thread::sleep_for(milliseconds(10));
+  if (mStartTime != 0) return;
+  AUGraphStop(graph);
+  UnhookGraph();
+  Throw(kMusicError_Playing);
+}
+
+void SequencePlayer::Stop() {
+  Control([&] {
+    if (!mSequence) Throw(kMusicError_NoSequence);
+    if (!mIsPlaying) return;
+    if (!mNodes.empty()) {
+      ThrowIfError(AUGraphStop(mSequence->GetGraph()));
+    } else {
+      mThread = {};
+    }
+    mIsPlaying = false;
+    Unprepare();
+    GoTo(mSliceEnd);
+  });
+}
+
+void SequencePlayer::SetPosition(Float64 beat) {
+  Control([&] {
+    if (!mSequence) Throw(kMusicError_NoSequence);
+    beat = std::max(0.0, beat);
+    if (!mIsPlaying) {
+      Unprepare();
+      GoTo(beat);
+      return;
+    }
+    UInt64 end = 0;
+    BetweenSlices([&] {
+      mIsMoving = true;
+      ForDestinations([](SequenceDestination& destination) { destination.AllNotesOff(); });
+      end = EndOfSentMessages();
+    });
+    SleepUntil(end);
+    BetweenSlices([&] {
+      GoTo(beat);
+      ForDestinations([&](SequenceDestination& destination) { destination.Chase(beat); });
+      if (mNodes.empty()) mStartTime = mPlayedTo = HvHostTimeBase::GetCurrentTime();
+      mIsMoving = false;
+    });
+    if (mNodes.empty()) PlayAhead();
+  });
+}
+
+void SequencePlayer::SetPlayRate(Float64 rate) {
+  if (!(rate > 0 && std::isfinite(rate))) Throw(kParameterError);
+  mPlayRate = rate;
+}
+
+// Time
+
+Float64 SequencePlayer::Position() const {
+  if (!mSequence) return 0;
+  const bool isByThread = mIsPlaying && mNodes.empty();
+  return isByThread ? BeatOf(HvHostTimeBase::GetCurrentTime()) : mAnchor.Get().beat;
+}
+
+Float64 SequencePlayer::BeatOf(UInt64 hostTime) const {
+  if (!mIsPlaying || mStartTime == 0) Throw(kMusicError_Playing);
+  if (hostTime < mStartTime) Throw(kParameterError);
+  const Anchor anchor = mAnchor.Get();
+  if (hostTime == anchor.hostTime) return anchor.beat;
+  const Float64 seconds = hostTime > anchor.hostTime ? HvHostTimeBase::ToSeconds(hostTime - anchor.hostTime)
+                                                     : -HvHostTimeBase::ToSeconds(anchor.hostTime - hostTime);
+  return BeatAfter(anchor.beat, seconds * anchor.speed);
+}
+
+UInt64 SequencePlayer::HostTimeSinceStart(Float64 beat) const {
+  if (!mIsPlaying || mStartTime == 0) Throw(kMusicError_Playing);
+  if (!(beat >= mStartBeat)) Throw(kParameterError);
+  return HostTimeOf(beat);
+}
+
+UInt64 SequencePlayer::HostTimeOf(Float64 beat) const {
+  const Anchor anchor = mAnchor.Get();
+  if (anchor.hostTime == 0 || beat == anchor.beat) return anchor.hostTime;
+  const auto maps = mSequence->Maps();
+  const Float64 seconds = (maps->tempo.SecondsOf(beat) - maps->tempo.SecondsOf(anchor.beat)) / anchor.speed;
+  return seconds > 0 ? anchor.hostTime + NanosecondsOf(seconds)
+                     : anchor.hostTime - std::min(anchor.hostTime, NanosecondsOf(-seconds));
+}
+
+Float64 SequencePlayer::BeatAfter(Float64 beat, Float64 seconds) const {
+  const auto maps = mSequence->Maps();
+  return maps->tempo.BeatsOf(maps->tempo.SecondsOf(beat) + seconds);
+}
+
+// By a graph
+
+void SequencePlayer::HookGraph() {
+  const AUGraph graph = mSequence->GetGraph();
+  AUNode output;
+  AudioUnit unit = nullptr;
+  ThrowIfError(FindGraphNode(graph, kComponentType_OutputUnit, output));
+  ThrowIfError(AUGraphNodeInfo(graph, output, nullptr, &unit));
+  UInt32 size = sizeof mSampleRate;
+  ThrowIfError(AudioUnitGetProperty(unit, kUnitProperty_SampleRate, kUnitScope_Output, 0, &mSampleRate, &size));
+  if (!(mSampleRate > 0)) Throw(kUnitError_FormatNotSupported);
+  for (const auto& node : mNodes) node->Hook();
+  ThrowIfError(AUGraphAddRenderNotify(graph, Notify, this));
+}
+
+void SequencePlayer::UnhookGraph() {
+  AUGraphRemoveRenderNotify(mSequence->GetGraph(), Notify, this);
+  for (const auto& node : mNodes) node->Unhook();
+}
+
+OSStatus SequencePlayer::Notify(void* player, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp, UInt32 bus,
+                                UInt32 frames, AudioBufferList*) {
+  const bool isSlice = bus == 0 && frames != 0 && *ioActionFlags & kRenderAction_PreRender;
+  if (isSlice) static_cast<SequencePlayer*>(player)->BeginSlice(*timeStamp, frames);
+  return kNoError;
+}
+
+void SequencePlayer::BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames) {
+  const RenderGate::Pass pass(mSequence->Gate());
+  if (pass != RenderGate::kOpen || mIsMoving) return;
+  const bool isFirst = mStartTime == 0;
+  const Float64 end = timeStamp.sampleTime + frames;
+  // With the frames that were left out before it.
+  const Float64 window = isFirst ? frames : std::max<Float64>(frames, end - mNextFrame);
+  mNextFrame = end;
+
+  const UInt64 hostTime =
+      timeStamp.flags & kAudioTimeStamp_HostTimeValid ? timeStamp.hostTime : HvHostTimeBase::GetCurrentTime();
+  const Float64 clockRate = timeStamp.flags & kAudioTimeStamp_RateScalarValid ? timeStamp.rateScalar : 1;
+  const Float64 rate = mPlayRate;
+  mAnchor.Set({hostTime, mSliceEnd, clockRate * rate});
+  mSliceStart = mSliceEnd.load();
+  mSliceEnd = BeatAfter(mSliceStart, window / mSampleRate * rate);
+
+  if (!mEndpoints.empty()) {
+    // They stay some slices ahead.
+    constexpr Float64 kLead = 0.02;  // seconds
+    const Float64 lead = isFirst ? std::ceil(kLead * mSampleRate / frames) * frames : 0;
+    mEndpointEnd = BeatAfter(mEndpointEnd, (lead + window) / mSampleRate * rate);
+    for (const auto& endpoint : mEndpoints) endpoint->PlayTo(mEndpointEnd);
+  }
+  if (isFirst) mStartTime = hostTime;
+}
+
+// By the thread
+
+void SequencePlayer::StartThread() {
+  BetweenSlices([&] { mStartTime = mPlayedTo = HvHostTimeBase::GetCurrentTime(); });
+  PlayAhead();
+  mThread = std::jthread([this](std::stop_token stop) {
+    SetCurrentThreadName("Music player");
+    SetThreadPolicy(CurrentThread(), {.priority = kThreadPriorityHighest});
+    std::mutex mutex;
+    std::condition_variable_any stopped;
+    std::unique_lock lock(mutex);
+    while (!stopped.wait_for(lock, stop, milliseconds(100), [&] { return stop.stop_requested(); })) PlayAhead();
+  });
+}
+
+/// Sends what is due until some time after the next call.
+void SequencePlayer::PlayAhead() {
+  const RenderGate::Pass pass(mSequence->Gate());
+  if (pass != RenderGate::kOpen || mIsMoving) return;
+  constexpr Float64 kAhead = 0.15;  // seconds
+  const UInt64 end = HvHostTimeBase::GetCurrentTime() + HvHostTimeBase::FromSeconds(kAhead);
+  const Float64 rate = mPlayRate;
+  mAnchor.Set({mPlayedTo, mSliceEnd, rate});
+  mSliceStart = mSliceEnd.load();
+  mSliceEnd = BeatAfter(mSliceStart, HvHostTimeBase::ToSeconds(end - mPlayedTo) * rate);
+  mPlayedTo = end;
+  for (const auto& endpoint : mEndpoints) endpoint->PlayTo(mSliceEnd);
+}

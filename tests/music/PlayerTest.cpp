@@ -1,0 +1,272 @@
+#include <atomic>
+#include <bit>
+#include <cmath>
+#include <optional>
+#include <thread>
+
+#include "Music.h"
+#include "platform/threads/HostClock.h"
+#include "support/Organ.h"
+#include "support/RealTime.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr Float64 kSampleRate = 44100;
+
+/// A player whose sequence goes to an organ in a graph. A thread renders the graph whenever it runs, as fast as the
+/// machine can: time is what the time stamps say.
+class PlayerTest : public testing::Test {
+ protected:
+  PlayerTest() {
+    AudioComponentDescription organ;
+    AudioComponentGetDescription(TestComponent<Organ, AUMusicLookup>(kComponentType_MusicDevice), &organ);
+    constexpr AudioComponentDescription kOutput{kComponentType_OutputUnit, kUnitSubtype_GenericOutput,
+                                                kComponentManufacturer_Quorvel};
+    AUNode source, output;
+    EXPECT_EQ(NewAUGraph(&mGraph), 0);
+    EXPECT_EQ(AUGraphAddNode(mGraph, &organ, &source), 0);
+    EXPECT_EQ(AUGraphAddNode(mGraph, &kOutput, &output), 0);
+    EXPECT_EQ(AUGraphConnectNodeInput(mGraph, source, 0, output, 0), 0);
+    EXPECT_EQ(AUGraphOpen(mGraph), 0);
+    EXPECT_EQ(AUGraphNodeInfo(mGraph, output, nullptr, &mOutput), 0);
+    EXPECT_EQ(AUGraphNodeInfo(mGraph, source, nullptr, &mOrgan), 0);
+    EXPECT_EQ(MusicSequenceSetAUGraph(mMusic, mGraph), 0);
+    EXPECT_EQ(NewMusicPlayer(&mPlayer), 0);
+    EXPECT_EQ(MusicPlayerSetSequence(mPlayer, mMusic), 0);
+  }
+  ~PlayerTest() override {
+    mIsDone = true;
+    if (mRenderer.joinable()) mRenderer.join();
+    EXPECT_EQ(DisposeMusicPlayer(mPlayer), 0);
+    EXPECT_EQ(MusicSequenceSetAUGraph(mMusic, nullptr), 0);
+    EXPECT_EQ(DisposeAUGraph(mGraph), 0);
+  }
+
+  /// Plays so many frames and returns what is heard.
+  std::vector<Float32> Play(size_t frames) {
+    Render(frames);
+    EXPECT_EQ(MusicPlayerStart(mPlayer), 0);
+    std::vector<Float32> heard = Wait();
+    EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+    return heard;
+  }
+  void Render(size_t frames) {
+    mHeard.clear();
+    mRenderer = std::thread([this, frames] {
+      constexpr UInt32 kSlices[] = {512, 256, 1024, 441};
+      for (int i = 0; mHeard.size() < frames && !mIsDone; ++i) {
+        UInt32 isRunning = 0, size = sizeof isRunning;
+        AudioUnitGetProperty(mOutput, kUnitProperty_IsRunning, kUnitScope_Global, 0, &isRunning, &size);
+        if (!isRunning) {
+          std::this_thread::yield();
+          continue;
+        }
+        RenderSlice(kSlices[i % std::size(kSlices)]);
+      }
+    });
+  }
+  std::vector<Float32> Wait() {
+    mRenderer.join();
+    return std::move(mHeard);
+  }
+  void RenderSlice(UInt32 frames) {
+    Samples samples(2, frames);
+    AudioTimeStamp time = SampleTime(mFrame);
+    time.flags |= kAudioTimeStamp_HostTimeValid;
+    time.hostTime = kHostStart + static_cast<UInt64>(mFrame / kSampleRate * 1e9);
+    AudioBufferList& data = samples.Prepare();
+    {
+      std::optional<RealTime> realTime;
+      if (!mMayEdit) realTime.emplace();
+      EXPECT_EQ(AudioUnitRender(mOutput, nullptr, &time, 0, frames, &data), 0);
+    }
+    constexpr Float32 kOne = 1 << 24;  // the samples are fixed-point
+    for (const Float32 sample : samples[0]) mHeard.push_back(std::bit_cast<SInt32>(sample) / kOne);
+    mFrame += frames;
+    Float32 stop = -1;
+    EXPECT_EQ(AudioUnitGetParameter(mOrgan, 0, kUnitScope_Global, 0, &stop), 0);
+    mStops.emplace_back(mHeard.size(), stop);
+  }
+  Float64 Position() const {
+    Float64 beats = -1;
+    EXPECT_EQ(MusicPlayerGetTime(mPlayer, &beats), 0);
+    return beats;
+  }
+
+  /// Where a signal rises, in beats at the usual tempo.
+  static Times Onsets(const std::vector<Float32>& heard, Float64 framesPerBeat = kSampleRate / 2) {
+    Times onsets;
+    for (size_t i = 0; i < heard.size(); ++i) {
+      if (heard[i] > (i == 0 ? 0 : heard[i - 1])) onsets.push_back(std::round(i / framesPerBeat * 1e3) / 1e3);
+    }
+    return onsets;
+  }
+
+  static constexpr UInt64 kHostStart = 1'000'000'000;
+
+  AUGraph mGraph = nullptr;
+  AudioUnit mOutput = nullptr;
+  AudioUnit mOrgan = nullptr;
+  const Music mMusic;
+  MusicPlayer mPlayer = nullptr;
+  std::thread mRenderer;
+  std::atomic<bool> mIsDone = false;
+  bool mMayEdit = false;  // inside a render, which takes memory
+  std::vector<Float32> mHeard;
+  std::vector<std::pair<size_t, Float32>> mStops;  // the organ's parameter behind so many frames
+  Float64 mFrame = 0;
+};
+
+TEST_F(PlayerTest, NotesComeAtTheirFrames) {
+  mMusic.Notes({0, 1, 2});
+  for (const Float64 rate : {1.0, 2.0}) {
+    SCOPED_TRACE(rate);
+    EXPECT_EQ(MusicPlayerSetTime(mPlayer, 0), 0);
+    EXPECT_EQ(MusicPlayerSetPlayRateScalar(mPlayer, rate), 0);
+    const std::vector<Float32> heard = Play(60'000);
+    EXPECT_EQ(Onsets(heard, 22'050 / rate), (Times{0, 1, 2}));
+    EXPECT_EQ(heard[static_cast<size_t>(22'050 / rate * 0.24)], 100);
+    EXPECT_EQ(heard[static_cast<size_t>(22'050 / rate * 0.26)], 0);
+  }
+}
+
+TEST_F(PlayerTest, GoesOnWhereItStopped) {
+  mMusic.Notes({0, 0.5, 1, 1.5, 2, 2.5, 3, 3.5, 4});
+  const size_t first = Onsets(Play(20'000)).size();
+  const Float64 stopped = Position();
+  EXPECT_GT(stopped, 0.9);
+  const size_t second = Onsets(Play(80'000)).size();
+  EXPECT_EQ(first + second, 9u);  // each once
+  EXPECT_EQ(MusicPlayerSetTime(mPlayer, 3.25), 0);
+  EXPECT_EQ(Position(), 3.25);
+  EXPECT_EQ(Onsets(Play(30'000)), (Times{0.25, 0.75}));
+}
+
+TEST_F(PlayerTest, TellsTheTime) {
+  mMusic.Notes({0});
+  Float64 beats;
+  UInt64 time;
+  EXPECT_EQ(MusicPlayerGetBeatsForHostTime(mPlayer, kHostStart, &beats), kMusicError_Playing);
+  Render(1 << 30);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  EXPECT_EQ(MusicPlayerGetBeatsForHostTime(mPlayer, kHostStart - 1, &beats), -50);
+  EXPECT_EQ(MusicPlayerGetBeatsForHostTime(mPlayer, kHostStart + 2'000'000'000, &beats), 0);
+  EXPECT_NEAR(beats, 4, 1e-6);
+  EXPECT_EQ(MusicPlayerGetHostTimeForBeats(mPlayer, 4, &time), 0);
+  EXPECT_NEAR(static_cast<Float64>(time), kHostStart + 2e9, 1e3);
+  EXPECT_EQ(MusicPlayerGetHostTimeForBeats(mPlayer, -1, &time), -50);
+}
+
+TEST_F(PlayerTest, RefusesWhatCannotBeWhileItPlays) {
+  const MusicTrack track = mMusic.Notes({0, 100});
+  MusicPlayer other;
+  ASSERT_EQ(NewMusicPlayer(&other), 0);
+  EXPECT_EQ(MusicPlayerStart(other), kMusicError_NoSequence);
+  ASSERT_EQ(MusicPlayerSetSequence(other, mMusic), 0);
+  Render(1 << 30);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  EXPECT_EQ(MusicPlayerStart(other), kMusicError_Playing);
+  EXPECT_EQ(MusicPlayerSetSequence(mPlayer, nullptr), kMusicError_Playing);
+  EXPECT_EQ(MusicSequenceDisposeTrack(mMusic, track), kMusicError_Playing);
+  EXPECT_EQ(MusicSequenceSetAUGraph(mMusic, nullptr), kMusicError_Playing);
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+
+  // Preparations do not outlive what they are for.
+  EXPECT_EQ(MusicPlayerPreroll(mPlayer), 0);
+  EXPECT_EQ(MusicPlayerPreroll(other), 0);
+  EXPECT_EQ(MusicSequenceDisposeTrack(mMusic, track), 0);
+  mMusic.Notes({0});
+  EXPECT_EQ(MusicPlayerStart(other), 0);
+  EXPECT_EQ(DisposeMusicPlayer(other), 0);
+  EXPECT_EQ(DisposeMusicSequence(mMusic), kMusicError_SequenceInUse);
+}
+
+TEST_F(PlayerTest, GivesUpWhenNothingRenders) {
+  mMusic.Notes({0});
+  EXPECT_EQ(MusicPlayerStart(mPlayer), kMusicError_Playing);
+  UInt8 isRunning = 1;
+  EXPECT_EQ(AUGraphIsRunning(mGraph, &isRunning), 0);
+  EXPECT_FALSE(isRunning);
+  EXPECT_EQ(Onsets(Play(1'000)), Times{0});
+}
+
+TEST_F(PlayerTest, CallbacksCannotControlThePlayer) {
+  const MusicTrack track = mMusic.Notes({0});
+  const MusicEventUserData data{1, {7}};
+  ASSERT_EQ(MusicTrackNewUserEvent(track, 0.1, &data), 0);
+  struct Calls {
+    MusicPlayer player;
+    std::vector<OSStatus> statuses;
+  } calls{mPlayer, {}};
+  const auto callback = [](void* client, MusicSequence, MusicTrack from, Float64, const MusicEventUserData* event,
+                           Float64, Float64) {
+    auto& [player, statuses] = *static_cast<Calls*>(client);
+    EXPECT_EQ(event->data[0], 7);
+    EXPECT_TRUE(statuses.empty()) << "called again";
+    statuses = {MusicPlayerStop(player), MusicPlayerSetTime(player, 0), DisposeMusicPlayer(player),
+                SetTrackValue<UInt8>(from, kTrackProperty_Mute, 1), SetTrackValue<UInt8>(from, kTrackProperty_Mute, 0)};
+    Music::AddNote(from, 1, 60);
+  };
+  mMayEdit = true;
+  ASSERT_EQ(MusicSequenceSetUserCallback(mMusic, callback, &calls), 0);
+  EXPECT_EQ(Onsets(Play(30'000)), (Times{0, 1}));
+  EXPECT_THAT(calls.statuses, ElementsAre(kMusicError_Playing, kMusicError_Playing, kMusicError_Playing, 0, 0));
+}
+
+TEST_F(PlayerTest, SilentTracksLetGoOfTheirNotes) {
+  const MusicTrack track = mMusic.Notes({});
+  Music::AddNote(track, 0, 60, 1e6);
+  ASSERT_EQ(MusicPlayerPreroll(mPlayer), 0);
+  Render(1 << 30);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  ASSERT_EQ(SetTrackValue<UInt8>(track, kTrackProperty_Mute, 1), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  mIsDone = true;
+  const std::vector<Float32> heard = Wait();
+  EXPECT_EQ(heard.front(), 100);
+  EXPECT_EQ(heard.back(), 0);
+}
+
+TEST_F(PlayerTest, AutomationGoesInRamps) {
+  const MusicTrack track = mMusic.Notes({});
+  const Float32 values[] = {0, 1, 1, 0.5};
+  for (int i = 0; i < 4; ++i) {
+    const ParameterEvent event{0, kUnitScope_Global, 0, values[i]};
+    ASSERT_EQ(MusicTrackNewParameterEvent(track, i, &event), 0);
+  }
+  ASSERT_EQ(SetTrackValue<UInt32>(track, kTrackProperty_AutomatedParameters, 1), 0);
+  const auto valueAt = [](Float64 beat) { return beat < 1 ? beat : beat < 2 ? 1 : std::max(2 - beat / 2, 0.5); };
+  const struct {
+    Float64 start;
+    Float64 rate;
+  } cases[] = {{0, 1}, {0.5, 2}, {2.5, 1}};  // also back
+  for (const auto& c : cases) {
+    ASSERT_EQ(MusicPlayerSetTime(mPlayer, c.start), 0);
+    ASSERT_EQ(MusicPlayerSetPlayRateScalar(mPlayer, c.rate), 0);
+    mStops.clear();
+    Play(80'000);
+    ASSERT_GT(mStops.size(), 100u);
+    for (const auto& [frames, value] : mStops) {
+      const Float64 beat = c.start + frames / 22'050. * c.rate;
+      ASSERT_NEAR(value, valueAt(beat), 1e-3) << "at " << beat << ", started at " << c.start;
+    }
+  }
+}
+
+using PlayerThreads = PlayerTest;
+
+TEST_F(PlayerThreads, FollowEdits) {
+  const MusicTrack track = mMusic.Notes({0});
+  Render(1 << 30);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  for (int i = 0; i < 20'000; ++i) {
+    const MIDINoteMessage note{0, static_cast<UInt8>(i % 120), 1, 0, 0.01f};
+    ASSERT_EQ(MusicTrackNewMIDINoteEvent(track, i * 0.01, &note), 0);
+  }
+  EXPECT_EQ(MusicPlayerSetTime(mPlayer, 150), 0);
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+}
+
+}  // namespace
