@@ -121,14 +121,14 @@ TEST(Sequence, TellsAboutItself) {
   meta(0x59, "\x07");                    // too short
   meta(0x59, std::string("\x08\0", 2));  // too many sharps
   meta(0x59, "\xF9\x01");
-  meta(0x03, "Caf\xE9");  // no UTF-8
+  meta(0x03, "No\xEBl");  // no UTF-8
   meta(0x05, "la\r");
   meta(0x05, "lo");
   EXPECT_EQ(MusicTrackNewExtendedTempoEvent(music.Tempo(), 0, 90), 0);
   EXPECT_EQ(info(music, "tempo"), "90");
   EXPECT_EQ(info(music, "time signature"), "4/4");
   EXPECT_EQ(info(music, "key signature"), "Abm");
-  EXPECT_EQ(info(music, "title"), "Café");
+  EXPECT_EQ(info(music, "title"), "Noël");
   EXPECT_EQ(info(music, "lyrics"), "lalo");
 }
 
