@@ -112,10 +112,12 @@ int main(int argc, char** argv) {
           "make a buffer");
     FillBuffer(&player, queue, buffer);
   }
+  if (player.nextPacket == 0) return printf("there is nothing to play\n"), 0;
   Check(AudioQueueStart(queue, NULL), "play");
 
   UInt32 isRunning = 1;
-  while (isRunning && !gInterrupted) {
+  OSStatus status = 0;
+  while (isRunning && status == 0 && !gInterrupted) {
     AudioTimeStamp now;
     if (AudioQueueGetCurrentTime(queue, 0, &now, NULL) == 0) {
       printf("\r%5.1f of %.1f s", now.sampleTime < 0 ? 0 : now.sampleTime / format.sampleRate, seconds);
@@ -123,9 +125,10 @@ int main(int argc, char** argv) {
     }
     usleep(100000);
     size = sizeof isRunning;
-    if (AudioQueueGetProperty(queue, kQueueProperty_IsRunning, &isRunning, &size) != 0) break;
+    status = AudioQueueGetProperty(queue, kQueueProperty_IsRunning, &isRunning, &size);
   }
   printf("\n");
+  if (!gInterrupted) Check(status, "reach the media server any more");
   AudioQueueDispose(queue, 1);
   AudioFileClose(player.file);
   return 0;
