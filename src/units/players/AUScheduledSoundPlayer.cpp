@@ -28,6 +28,9 @@ void Fill(const AudioBuffer& destination, UInt32 at, UInt32 frames, const AudioB
   std::memset(to + given * frameSize, 0, (frames - given) * frameSize);
 }
 
+/// So many slices that are over may be completed in one render. Their completions might schedule them again for ever.
+constexpr UInt32 kMostPastSlices = 1000;
+
 }  // namespace
 
 AUScheduledSoundPlayer::AUScheduledSoundPlayer(AudioComponentInstance instance) : AUBase(instance, 0, 1) {
@@ -156,10 +159,11 @@ OSStatus AUScheduledSoundPlayer::Render(UInt32& ioActionFlags, const AudioTimeSt
     mPlayTime = position;
     InsertAddedSlices();
     const ScheduledAudioSlice* last = nullptr;
+    UInt32 pastSlices = 0;
     while (mHasStart && mSlices && written < frames && mSlices->timeStamp.sampleTime < end) {
       ScheduledAudioSlice& slice = *mSlices;
       const Float64 sliceStart = slice.timeStamp.sampleTime, sliceEnd = sliceStart + slice.numberFrames;
-      if (&slice == last && sliceEnd <= position) break;  // or it might come back for ever
+      if (sliceEnd <= position && (&slice == last || ++pastSlices > kMostPastSlices)) break;
       if (sliceEnd >= position) {
         if (sliceStart > position) {
           const auto gap = static_cast<UInt32>(sliceStart - position);

@@ -133,13 +133,14 @@ TEST_F(ScheduledPlayer, LetsCompletionsScheduleAgain) {
   EXPECT_EQ(one.completions, before + 1);
   EXPECT_EQ(PlayTime(), -1);
   EXPECT_THAT(Render(4), Each(0));
-  // One that stays in the past does not hold up the render.
-  one.whenComplete = [&] { Schedule(one); };
-  one.timeStamp.sampleTime = -10;
-  two.whenComplete = {};
-  Start();
-  Render(4);
-  one.whenComplete = {};
+  // Those that stay in the past do not hold up the render, one alone or two by turns.
+  for (Slice* slice : {&one, &two}) {
+    slice->whenComplete = [this, slice] { Schedule(*slice); };
+    slice->timeStamp.sampleTime = -10;
+    Start();
+    Render(4);
+  }
+  one.whenComplete = two.whenComplete = {};
   ASSERT_EQ(AudioUnitReset(mUnit, kUnitScope_Global, 0), 0);
 }
 
