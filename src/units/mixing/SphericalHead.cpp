@@ -13,6 +13,7 @@ namespace {
 constexpr Float64 kRadius = 0.089f;        // meters
 constexpr Float64 kSpeedOfSound = 340.29;  // meters a second
 constexpr Float64 kLongestDelay = 0.0042;  // seconds
+constexpr UInt32 kLongestLine = 1 << 20;   // frames, whatever the sample rate
 
 constexpr int kDelayBits = 22;  // of the fraction
 
@@ -23,7 +24,7 @@ Float64 Radians(Float64 degrees) { return degrees * std::numbers::pi / 180; }
 void SphericalHead::Allocate(Float64 sampleRate) {
   mSampleRate = sampleRate;
   const auto frames = SaturateTo<UInt32>(std::ceil(sampleRate * kLongestDelay));
-  mLine.assign(std::bit_ceil(std::max(frames, UInt32{2})), 0);
+  mLine.assign(std::bit_ceil(std::clamp(frames, UInt32{2}, kLongestLine)), 0);
   Reset();
 }
 

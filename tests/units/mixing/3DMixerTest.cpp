@@ -308,6 +308,18 @@ TEST_F(SpatialMixer, StaysAliveWhateverItIsTold) {
   EXPECT_NEAR(Levels()[0], 0.353553, 1e-4);
 }
 
+TEST(SpatialMixerUnit, RendersAtEverySampleRate) {
+  for (const Float64 rate : {0.1, 1.0, 1e12}) {
+    Sound source(kInt16, 1, true, 1000, rate), output(kFixed824, 2, false, 10, rate);
+    Mixer mixer(output.Format(), kUnitSubtype_3DMixer);
+    mixer.Play(0, source);
+    ASSERT_EQ(mixer.unit.Set(kUnitProperty_PanningAlgorithm, kPanningAlgorithm_SphericalHead, kUnitScope_Input), 0);
+    mixer.Initialize();
+    mixer.Render(output, 10);
+    EXPECT_EQ(output.Get(9, 0), 0);
+  }
+}
+
 TEST(SpatialMixerUnit, TakesTheFormatsThatItCanMix) {
   const Unit unit = OpenBuiltInUnit(kComponentType_MixerUnit, kUnitSubtype_3DMixer);
   constexpr UInt32 kPacked = kStreamFormat_Packed, kSigned = kStreamFormat_SignedInteger | kPacked,
