@@ -243,7 +243,9 @@ void AUMultiChannelMixer::RestoreState(QLPropertyListRef state) {
   AUBase::RestoreState(state);
   const std::vector<Float32> after = getPositions();
   for (UInt32 bus = 0; bus < before.size(); ++bus) {
-    if (after[bus] != before[bus]) MixerInput(bus).Pan(after[bus]);
+    if (after[bus] == before[bus]) continue;
+    // An output on which nothing can be panned could not do it either when the state was saved.
+    CatchStatus(kMemoryFullError, -1, [&] { return MixerInput(bus).Pan(after[bus]), kNoError; });
   }
 }
 

@@ -377,6 +377,14 @@ TEST(Mixer, IsHeardAsItWasSaved) {
   EXPECT_THAT(restored.Matrix(1), ElementsAre(1, 0, 0, 1));
 }
 
+TEST(Mixer, TakesItsStateBackWhereNothingCanBePanned) {
+  const Mixer mixer(Format(48000, kFloat32, 4, false)), restored(Format(48000, kFloat32, 4, false));
+  ASSERT_EQ(AudioUnitSetParameter(mixer.unit, kMixerParameter_Pan, kUnitScope_Input, 0, 1, 0), kParameterError);
+  const auto state = mixer.unit.Get<QLPropertyListRef>(kUnitProperty_ClassInfo);
+  EXPECT_EQ(restored.unit.Set(kUnitProperty_ClassInfo, state), 0);
+  QLRelease(state);
+}
+
 /// Sets the pan from inside the render, as schedules of the media server do.
 OSStatus Turn(void* mixer, UInt32*, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList* data) {
   for (AudioBuffer& buffer : Buffers(*data)) std::memset(buffer.data, 0, buffer.dataByteSize);
