@@ -38,8 +38,6 @@ constexpr AUParameterRow kParameters[] = {
     {k3DMixerParameter_ReverbFilterGain, "reverb filter gain", kParameterUnit_Decibels, -100, 20, 0},
 };
 
-constexpr Float32 kHighestPlaybackRate = 8;
-
 Float32 FactorOf(Float32 decibels) { return static_cast<Float32>(std::pow(10, 0.05 * decibels)); }
 
 }  // namespace

@@ -62,7 +62,9 @@ void AU3DMixerEmbeddedInputElement::Render(UInt32 bus, UInt32 actionFlags, const
   if (!mIsEnabled && !mWasEnabled) return;
   if (mIsFirstRender.exchange(false)) mHasGains = false;
 
-  const Float64 rate = GetParameter(k3DMixerParameter_PlaybackRate) * GetStreamFormat().sampleRate / mix.sampleRate;
+  // Schedules and saved states may hold a higher one.
+  const Float32 playbackRate = std::min(GetParameter(k3DMixerParameter_PlaybackRate), kHighestPlaybackRate);
+  const Float64 rate = playbackRate * GetStreamFormat().sampleRate / mix.sampleRate;
   mTimes.AddOutputTime(timeStamp, frames, rate > 0 ? 1 / rate : 1);
   if (static_cast<Float32>(rate) == 1) {
     if (!Pull(bus, actionFlags, frames, mix)) return;

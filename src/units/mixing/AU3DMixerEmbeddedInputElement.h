@@ -22,6 +22,8 @@ struct SpatialMix {
   Stereo pulled, converted;
 };
 
+inline constexpr Float32 kHighestPlaybackRate = 8;
+
 /// A sound of one channel that has its place round the listener, or a stereo sound that has none.
 class AU3DMixerEmbeddedInputElement : public AUInputElement {
  public:

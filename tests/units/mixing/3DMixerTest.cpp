@@ -159,6 +159,13 @@ TEST_F(SpatialMixer, PlaysAtOtherRates) {
       EXPECT_GT(SignalToNoise(sound, 0.01 * rate), 40);
     }
   }
+  // A schedule gets no further.
+  AudioUnitParameterEvent event{
+      .scope = kUnitScope_Input, .parameterID = k3DMixerParameter_PlaybackRate, .eventType = kParameterEvent_Ramped};
+  event.eventValues.ramp = {.durationInFrames = 1, .startValue = 1, .endValue = 20};
+  ASSERT_EQ(AudioUnitScheduleParameters(mMixer.unit, &event, 1), 0);
+  Render(2);
+  EXPECT_NEAR(FrequencyOf(Render(6)[0]), 0.08, 0.0005);
 }
 
 TEST_F(SpatialMixer, PullsAUnitAsOftenAsItTakes) {
