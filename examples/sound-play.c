@@ -35,7 +35,8 @@ static void FillBuffer(void* userData, AudioQueueRef queue, AudioQueueBufferRef 
   Player* player = userData;
   if (player->isDone) return;
   UInt32 bytes = buffer->capacity, packets = player->packetsPerBuffer;
-  AudioFileReadPackets(player->file, 0, &bytes, buffer->packetDescriptions, player->nextPacket, &packets, buffer->data);
+  AudioFileReadPacketData(player->file, 0, &bytes, buffer->packetDescriptions, player->nextPacket, &packets,
+                          buffer->data);
   if (packets == 0) {
     player->isDone = 1;
     AudioQueueStop(queue, 0); /* when all is heard */
