@@ -325,6 +325,30 @@ TEST_F(RemoteIOUnit, SidesHaveTheirProperties) {
   device.StepUntilReturned([&] { return AudioOutputUnitStop(application); });
 }
 
+/// With every thread that there is.
+class RemoteIOThreads : public RemoteIOUnit {};
+
+TEST_F(RemoteIOThreads, UnitChangesWhileItPlays) {
+  device.SetBufferFrames(512);
+  device.SetClock(TestDevice::Clock::kHost);
+  {
+    Application application("io");
+    const auto set = [&](UInt32 property, const auto& value, UInt32 scope, UInt32 element) {
+      return AudioUnitSetProperty(application, property, scope, element, &value, sizeof value);
+    };
+    for (int i = 0; i < 10; ++i) {
+      EXPECT_EQ(AudioOutputUnitStart(application), 0);
+      const UInt32 played = application.played;
+      EXPECT_EQ(set(kUnitProperty_SideMetering, UInt32{i % 2 == 0}, kUnitScope_Output, 0), 0);
+      EXPECT_EQ(set(kUnitProperty_SampleRate, i % 2 ? 22050.0 : 44100.0, kUnitScope_Output, 1), 0);
+      device.SetSampleRate(i % 2 ? 48000 : 44100);
+      EXPECT_TRUE(Eventually([&] { return application.played > played; }));
+      EXPECT_EQ(AudioOutputUnitStop(application), 0);
+    }
+  }
+  device.SetClock(TestDevice::Clock::kStepped);
+}
+
 /// Another process asks for a unit that is not its own.
 PEER(Stranger) {
   const MessageTarget server = RIOServer::Get().GetServer();
