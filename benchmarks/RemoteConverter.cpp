@@ -71,12 +71,12 @@ void RemoteFill(benchmark::State& state) {
   const Child server([] {
     if (AudioQueueServerInit(nullptr, nullptr) == 0 && AudioConverterServer::Instance()) pause();
   });
+  mach_port_t port;
+  while (bootstrap_look_up(kAudioConverterServerName, &port) != kPort_OK) usleep(1000);
+  mach_port_mod_refs(port, PortRight::kSend, -1);
   const StreamDescPair formats = Formats();
   AudioConverterRef converter = nullptr;
-  for (int i = 0; i < 5000 && !converter; ++i) {
-    AudioConverterNew(&formats.source, &formats.destination, &converter);
-    usleep(1000);
-  }
+  AudioConverterNew(&formats.source, &formats.destination, &converter);
   Convert(state, converter);
 }
 BENCHMARK(RemoteFill)->UseRealTime();
