@@ -4,7 +4,8 @@ extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerU
 extern const BuiltInUnit kScheduledSoundPlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit, kVarispeedUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
-    kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit;
+    kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit, kGainControlUnit, kEchoControllerUnit,
+    kVolumeCompressorUnit, kSpeakerProtectionUnit;
 
 std::span<const BuiltInUnit* const> BuiltInUnits() {
   static constexpr const BuiltInUnit* kUnits[] = {
@@ -36,6 +37,10 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kPeakLimiterUnit,
       &kDynamicsProcessorUnit,
       &kMatrixReverbUnit,
+      &kGainControlUnit,
+      &kEchoControllerUnit,
+      &kVolumeCompressorUnit,
+      &kSpeakerProtectionUnit,
   };
   return kUnits;
 }
