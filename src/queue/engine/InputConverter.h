@@ -3,15 +3,20 @@
 #include "Sonorix/AudioConverter.h"
 #include "utility/HvBufferList.h"
 
-class AQIONodeClient;
-
 namespace engine {
 
-/// Turns what a device has captured in a cycle into a recorder's format.
+/// Turns what a device has captured in a cycle into another format.
 class InputConverter {
  public:
+  /// How sample rates are converted. The values are those that a client can ask for.
+  struct RateConversion {
+    UInt32 algorithm = 0;
+    SInt32 quality = -1;
+  };
+
   /// Throws when there is no such conversion.
-  InputConverter(const HvStreamBasicDescription& from, const AQIONodeClient& recorder, UInt32 maximumFrames);
+  InputConverter(const HvStreamBasicDescription& from, const HvStreamBasicDescription& to,
+                 const RateConversion& conversion, UInt32 maximumFrames);
   ~InputConverter() { AudioConverterDispose(mConverter); }
   InputConverter(const InputConverter&) = delete;
   InputConverter& operator=(const InputConverter&) = delete;
