@@ -29,13 +29,20 @@ InputConverter::InputConverter(const HvStreamBasicDescription& from, const HvStr
 }
 
 const AudioBufferList* InputConverter::Convert(const AudioBufferList& input, UInt32& ioFrames) {
-  mInput = &input;
-  mInputFrames = ioFrames;
-  ioFrames = mCapacity;
   AudioBufferList& output = mOutput.GetBufferList();
   for (AudioBuffer& buffer : Buffers(output)) buffer.dataByteSize = mOutput.Capacity();
-  const OSStatus status = AudioConverterFillComplexBuffer(mConverter, InputProc, this, &ioFrames, &output, nullptr);
-  return status == kNoError || status == kNoMoreThisCycle ? &output : nullptr;
+  const UInt32 frames = std::exchange(ioFrames, mCapacity);
+  return ConvertInto(output, ioFrames, nullptr, input, frames) == kNoError ? &output : nullptr;
+}
+
+OSStatus InputConverter::ConvertInto(AudioBufferList& output, UInt32& ioPackets,
+                                     AudioStreamPacketDescription* outDescriptions, const AudioBufferList& input,
+                                     UInt32 frames) {
+  mInput = &input;
+  mInputFrames = frames;
+  const OSStatus status =
+      AudioConverterFillComplexBuffer(mConverter, InputProc, this, &ioPackets, &output, outDescriptions);
+  return status == kNoMoreThisCycle ? OSStatus{kNoError} : status;
 }
 
 OSStatus InputConverter::InputProc(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData,

@@ -23,6 +23,9 @@ class InputConverter {
 
   /// For the I/O thread. Null when the conversion fails; the buffers stay until the next call.
   const AudioBufferList* Convert(const AudioBufferList& input, UInt32& ioFrames);
+  /// The same into memory of the caller's, which may be for packets. Gives as many as there is room for at most.
+  OSStatus ConvertInto(AudioBufferList& output, UInt32& ioPackets, AudioStreamPacketDescription* outDescriptions,
+                       const AudioBufferList& input, UInt32 frames);
 
   AudioConverterRef Converter() const { return mConverter; }
 

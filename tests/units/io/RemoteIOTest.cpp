@@ -7,6 +7,7 @@
 #include "Sonorix/AudioUnit.h"
 #include "queue/service/core/SessionCallbacks.h"
 #include "queue/service/server/QueueServerRig.h"
+#include "support/EchoEngine.h"
 #include "units/io/RIOServer.h"
 #include "units/io/RemoteIOProtocol.h"
 #include "utility/Status.h"
@@ -18,10 +19,9 @@ constexpr UInt32 kFrames = 4096;  // a cycle whose time-out survives a busy mach
 /// An application's I/O unit. It plays a counter in both channels, and sees whether it records one.
 class Application {
  public:
-  explicit Application(const std::string& sides) {
-    constexpr AudioComponentDescription kUnit{kComponentType_OutputUnit, kUnitSubtype_RemoteIO,
-                                              kComponentManufacturer_Quorvel, 0, 0};
-    EXPECT_EQ(AudioComponentInstanceNew(AudioComponentFindNext(nullptr, &kUnit), &mUnit), 0);
+  explicit Application(const std::string& sides, OSType subtype = kUnitSubtype_RemoteIO) {
+    const AudioComponentDescription unit{kComponentType_OutputUnit, subtype, kComponentManufacturer_Quorvel, 0, 0};
+    EXPECT_EQ(AudioComponentInstanceNew(AudioComponentFindNext(nullptr, &unit), &mUnit), 0);
     const auto set = [&](UInt32 property, const auto& value, UInt32 scope, UInt32 element) {
       EXPECT_EQ(AudioUnitSetProperty(mUnit, property, scope, element, &value, sizeof value), 0) << property;
     };
@@ -144,6 +144,32 @@ TEST_F(RemoteIO, ApplicationRecordsWithoutAGap) {
     EXPECT_GE(std::stoul(Ask(application, "recorded")), 6 * kFrames) << sides;
     EXPECT_EQ(Ask(application, "faults"), "0") << sides;
   }
+}
+
+/// Talking needs no echo-control engine, but hearing the microphone does.
+TEST_F(RemoteIO, VoiceIsHeardAndHearsWithAnEngine) {
+  const auto start = [&](const Application& application) {
+    return device.StepUntilReturned([&] { return AudioOutputUnitStart(application); });
+  };
+  const auto stop = [&](const Application& application) {
+    device.StepUntilReturned([&] { return AudioOutputUnitStop(application); });
+  };
+  Application speaker("o", kUnitSubtype_VoiceIO);
+  ASSERT_EQ(start(speaker), 0);
+  device.Step(8);
+  const Samples heard = Sound(device.Output<SInt16>());
+  ASSERT_GE(heard.size(), 6 * 2 * kFrames);
+  for (size_t i = 0; i < heard.size(); ++i) ASSERT_NEAR(heard[i], static_cast<SInt16>(heard[0] + i / 2), 2) << i;
+  stop(speaker);
+
+  EXPECT_EQ(start(Application("io", kUnitSubtype_VoiceIO)), StatusCC("para"));
+  const EchoEngine engine;
+  Application phone("io", kUnitSubtype_VoiceIO);
+  ASSERT_EQ(start(phone), 0);
+  device.Step(12);
+  EXPECT_GE(phone.recorded, 6 * kFrames);
+  EXPECT_EQ(phone.faults, 0u);
+  stop(phone);
 }
 
 }  // namespace

@@ -19,8 +19,6 @@ constexpr OSStatus kFormatNotSupported = StatusCC("!fmt");
 constexpr UInt32 kSpareFrames = 64;  // that a converter may give at once, beyond its cycle's
 constexpr engine::InputConverter::RateConversion kBestConversion{FourCC("norm"), 127};
 
-PCM Speech(Float64 sampleRate) { return {sampleRate, PCM::kInt16, 1, true}; }
-
 const VoiceProcessor::Formats& Checked(const VoiceProcessor::Formats& formats) {
   for (const PCM& format : {formats.microphone, formats.loudspeaker}) {
     PCM::CommonPCMFormat samples = PCM::kOther;
@@ -29,7 +27,6 @@ const VoiceProcessor::Formats& Checked(const VoiceProcessor::Formats& formats) {
     }
     if (!(format.sampleRate > 0)) Throw(kNoSampleRate);
   }
-  if (!formats.output.IsPCM()) Throw(kFormatNotSupported);
   if (!(formats.output.sampleRate > 0) || formats.cycleFrames == 0) Throw(kNoSampleRate);
   return formats;
 }

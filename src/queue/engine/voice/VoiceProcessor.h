@@ -29,7 +29,7 @@ class VoiceProcessor {
   struct Formats {
     HvStreamBasicDescription microphone;
     HvStreamBasicDescription loudspeaker;
-    HvStreamBasicDescription output;  // one channel of linear PCM
+    HvStreamBasicDescription output;  // one channel, frame by frame
     UInt32 cycleFrames;
   };
   /// The reference is that many frames older than the microphone's sound. Throws 'para' without an engine.
@@ -43,6 +43,10 @@ class VoiceProcessor {
   /// Gives what is ready of the output, or null. It stays until the next call.
   const AudioBufferList* Process(const AudioBufferList& buffers, SInt64 sampleTime, UInt32& ioFrames);
 
+  /// The samples that it works with.
+  static HvStreamBasicDescription Speech(Float64 sampleRate) {
+    return {sampleRate, HvStreamBasicDescription::kInt16, 1, true};
+  }
   /// The length of a block, from the sample rates of processing and device and the device's cycle.
   static UInt32 BlockFrames(Float64 sampleRate, Float64 deviceRate, UInt32 cycleFrames);
 

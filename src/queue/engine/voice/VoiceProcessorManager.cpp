@@ -100,8 +100,8 @@ class VoiceProcessorManager::Attachment final : public AQMERouteMonitor {
                              const AudioTimeStamp* time, AudioBufferList*, const AudioTimeStamp*, void* client) {
     auto& manager = *static_cast<VoiceProcessorManager*>(client);
     const RenderGate::Pass pass(manager.mDevice.IOUnit().Gate());
-    const auto* const processor = pass == RenderGate::kOpen ? manager.mProcessor.ForRender() : nullptr;
-    if (processor) (*processor)->AppendReferenceSignal(*output, std::llround(time->sampleTime));
+    const Uplink* const uplink = pass == RenderGate::kOpen ? manager.mUplink.ForRender() : nullptr;
+    if (uplink) uplink->processor->AppendReferenceSignal(*output, std::llround(time->sampleTime));
     return kNoError;
   }
 
@@ -128,7 +128,7 @@ OSStatus VoiceProcessorManager::AddInputClient(AQIONodeClient& client,
   if (mInputClient) return kHasClientAlready;
   mInputClient = &client;
   FollowDevice();
-  if (const OSStatus status = SetUpProcessor()) {
+  if (const OSStatus status = SetUpUplink()) {
     LogEngine(3, "VoiceProcessorManager::AddInputClient: error %s", HvX4CCString(status).get());
     mInputClient = nullptr;
     FollowDevice();
@@ -141,7 +141,7 @@ OSStatus VoiceProcessorManager::AddInputClient(AQIONodeClient& client,
 void VoiceProcessorManager::RemoveInputClient(AQIONodeClient& client) {
   if (mInputClient != &client) return;
   mInputClient = nullptr;
-  mProcessor.Set(mDevice.IOUnit().Gate(), nullptr);
+  mUplink.Set(mDevice.IOUnit().Gate(), nullptr);
   FollowDevice();
 }
 
@@ -175,7 +175,7 @@ void VoiceProcessorManager::AdaptToDevice() {
 }
 
 void VoiceProcessorManager::SetUp() {
-  for (const OSStatus status : {SetUpProcessor(), SetUpDownlink()}) {
+  for (const OSStatus status : {SetUpUplink(), SetUpDownlink()}) {
     if (status != kNoError) LogEngine(3, "VoiceProcessorManager: error %s setting up", HvX4CCString(status).get());
   }
 }
@@ -186,17 +186,19 @@ VoiceDefaults VoiceProcessorManager::FindDefaults(const AQIONodeClient& client) 
                        mDevice.InputFormat().sampleRate, IsBridge(&client));
 }
 
-OSStatus VoiceProcessorManager::SetUpProcessor() {
-  std::shared_ptr<std::unique_ptr<VoiceProcessor>> processor;
+OSStatus VoiceProcessorManager::SetUpUplink() {
+  std::shared_ptr<Uplink> uplink;
   const OSStatus status = CatchStatus(kMemoryFullError, -1, [&]() -> OSStatus {
     if (!mInputClient) return kNoError;
-    HvStreamBasicDescription& output = mInputClient->ioFormat;
-    if (output.IsPCM() && output.channelsPerFrame > 1) output.SetChannels(1, output.IsInterleaved());
-
     const AudioDeviceID device = mDevice.GetRealAudioDeviceID();
-    VoiceProcessor::Formats formats{mDevice.InputFormat(), {}, output, 0};
+    VoiceProcessor::Formats formats{.microphone = mDevice.InputFormat()};
     mDevice.IOUnit().GetIOFormat(false, kStream_Main, formats.loudspeaker);
     GetHardwareValue(device, kDevice_BufferFrames, formats.cycleFrames);
+
+    HvStreamBasicDescription& output = mInputClient->ioFormat;
+    if (output.IsPCM() && output.channelsPerFrame > 1) output.SetChannels(1, output.IsInterleaved());
+    auto encoder = MakeEncoder(formats.cycleFrames);
+    formats.output = encoder ? VoiceProcessor::Speech(output.sampleRate) : output;
 
     const VoiceDefaults defaults = FindDefaults(*mInputClient);
     UInt32 inputLatency = 0, outputLatency = 0;
@@ -210,12 +212,33 @@ OSStatus VoiceProcessorManager::SetUpProcessor() {
       GetHardwareValue(mAttachment->InputPorts()[0].id, kPort_ProcessesVoice, processesVoice);
       mSettings.bypassesEngine = processesVoice == 1;
     }
-    processor = std::make_shared<std::unique_ptr<VoiceProcessor>>(
-        std::make_unique<VoiceProcessor>(formats, defaults, SaturateTo<UInt32>(std::clamp(age, 0.0, 1e6)), mSettings));
+    const auto frames = SaturateTo<UInt32>(std::clamp(age, 0.0, 1e6));
+    uplink = std::make_shared<Uplink>(std::make_unique<VoiceProcessor>(formats, defaults, frames, mSettings),
+                                      std::move(encoder));
     return kNoError;
   });
-  mProcessor.Set(mDevice.IOUnit().Gate(), std::move(processor));
+  mUplink.Set(mDevice.IOUnit().Gate(), std::move(uplink));
   return status;
+}
+
+/// For a recorder of packets, who is told how many a cycle may bring. Null for others.
+std::unique_ptr<engine::InputConverter> VoiceProcessorManager::MakeEncoder(UInt32 cycleFrames) {
+  constexpr UInt32 kSparePackets = 3;
+  HvStreamBasicDescription& output = mInputClient->ioFormat;
+  mInputClient->compressedInput = {};
+  if (output.bytesPerFrame != 0 || !(output.sampleRate > 0)) return nullptr;
+  auto encoder = std::make_unique<engine::InputConverter>(VoiceProcessor::Speech(output.sampleRate), output,
+                                                          engine::InputConverter::RateConversion(), kMostCycleFrames);
+  UInt32 size = sizeof output;
+  ThrowIfError(AudioConverterGetProperty(encoder->Converter(), kConverterProperty_DestinationFormat, &size, &output));
+  UInt32 packetSize = 0;
+  size = sizeof packetSize;
+  ThrowIfError(
+      AudioConverterGetProperty(encoder->Converter(), kConverterProperty_MaximumOutputPacketSize, &size, &packetSize));
+  const Float64 frames = cycleFrames * output.sampleRate / std::max(mDevice.InputFormat().sampleRate, 1.0);
+  const Float64 packets = std::ceil(frames / std::max(output.framesPerPacket, 1u));
+  mInputClient->compressedInput = {SaturateTo<UInt32>(packets) + kSparePackets, packetSize, 0};
+  return encoder;
 }
 
 OSStatus VoiceProcessorManager::SetUpDownlink() {
@@ -245,13 +268,32 @@ void VoiceProcessorManager::ProcessDownlinkAudio(AudioBufferList& buffers, UInt3
 }
 
 void VoiceProcessorManager::DispatchInput(const AudioTimeStamp& time, UInt32 frames, const AudioBufferList& buffers) {
-  const auto* const processor = mProcessor.ForRender();
-  if (!processor || !mInputClient->isRunning) return;
-  const AudioBufferList* const voice = (*processor)->Process(buffers, std::llround(time.sampleTime), frames);
+  const Uplink* const uplink = mUplink.ForRender();
+  if (!uplink || !mInputClient->isRunning) return;
+  const AudioBufferList* const voice = uplink->processor->Process(buffers, std::llround(time.sampleTime), frames);
   mInputClient->wasServiced = true;
   if (!voice || frames == 0) return;
+  if (uplink->encoder) return Encode(*uplink->encoder, *voice, frames);
   StepClientTime(*mInputClient, frames);
   mInputClient->EnqueueInput(mInputClient->nodeTime, frames, *voice);
+}
+
+/// Into the recorder's own memory.
+void VoiceProcessorManager::Encode(engine::InputConverter& encoder, const AudioBufferList& voice, UInt32 frames) {
+  UInt32 *packetCount = nullptr, *dataSize = nullptr, *metadataSize = nullptr;
+  AudioBufferList* buffers = nullptr;
+  AudioStreamPacketDescription* descriptions = nullptr;
+  void* metadata = nullptr;
+  if (mInputClient->PrepareEnqueueInput(packetCount, dataSize, metadataSize, buffers, descriptions, metadata) != 0) {
+    return;
+  }
+  UInt32 packets = mInputClient->compressedInput.packets;
+  const OSStatus status = encoder.ConvertInto(*buffers, packets, descriptions, voice, frames);
+  *packetCount = status == kNoError ? packets : 0;
+  *dataSize = status == kNoError ? buffers->buffers[0].dataByteSize : 0;
+  *metadataSize = 0;
+  StepClientTime(*mInputClient, *packetCount * mInputClient->ioFormat.framesPerPacket);
+  mInputClient->EnqueueCompressedInput(mInputClient->nodeTime, static_cast<int>(*packetCount));
 }
 
 // Settings
@@ -281,7 +323,25 @@ OSStatus VoiceProcessorManager::GetParameters(int count, const UInt32* ids, Floa
 OSStatus VoiceProcessorManager::AccessProcessorProperty(EProcessorID processor, UInt32 propertyID, bool set,
                                                         UInt32& ioSize, void* ioData) {
   if (processor != kVoiceProcessor) return kQueueError_ProcessorNotSupported;
+  if (!FindSetting(propertyID) && propertyID != kSetting_Tuning) {
+    return AccessEncoderProperty(propertyID, set, ioSize, ioData);
+  }
   return set ? SetProcessorProperty(propertyID, ioSize, ioData) : GetProcessorProperty(propertyID, ioSize, ioData);
+}
+
+/// No cycle may meet the encoder meanwhile: the uplink is silent for that long.
+OSStatus VoiceProcessorManager::AccessEncoderProperty(UInt32 id, bool set, UInt32& ioSize, void* ioData) {
+  const std::shared_ptr<const Uplink> uplink = mUplink.Get();
+  if (!uplink || !uplink->encoder) return kNoEncoder;
+  RenderGate& gate = mDevice.IOUnit().Gate();
+  mUplink.Set(gate, nullptr);
+  mDevice.IOUnit().AwaitCycleEnd();
+  const AudioConverterRef encoder = uplink->encoder->Converter();
+  const OSStatus status = set       ? AudioConverterSetProperty(encoder, id, ioSize, ioData)
+                          : !ioData ? AudioConverterGetPropertyInfo(encoder, id, &ioSize, nullptr)
+                                    : AudioConverterGetProperty(encoder, id, &ioSize, ioData);
+  mUplink.Set(gate, uplink);
+  return status;
 }
 
 OSStatus VoiceProcessorManager::SetProcessorProperty(UInt32 id, UInt32 size, const void* data) {
@@ -292,7 +352,6 @@ OSStatus VoiceProcessorManager::SetProcessorProperty(UInt32 id, UInt32 size, con
     return kNoError;
   }
   const SettingRow* const row = FindSetting(id);
-  if (!row) return kNoEncoder;
   UInt32 value;
   if (size < sizeof value) return kBadSize;
   std::memcpy(&value, data, sizeof value);
@@ -303,7 +362,6 @@ OSStatus VoiceProcessorManager::SetProcessorProperty(UInt32 id, UInt32 size, con
 
 OSStatus VoiceProcessorManager::GetProcessorProperty(UInt32 id, UInt32& ioSize, void* outData) const {
   const SettingRow* const row = FindSetting(id);
-  if (!row && id != kSetting_Tuning) return kNoEncoder;
   const UInt32 value = row && row->value ? (mSettings.*row->value).load() : 0;
   const UInt32 size = row ? sizeof value : mSettings.tuning.size();
   const UInt32 room = std::exchange(ioSize, size);

@@ -41,12 +41,19 @@ class VoiceProcessorManager final : public VoicePath, public BaseInputDispatcher
 
  private:
   class Attachment;
+  struct Uplink {
+    std::unique_ptr<VoiceProcessor> processor;
+    std::unique_ptr<engine::InputConverter> encoder;  // null: the recorder takes frames
+  };
 
   void FollowDevice();
   void SetUp();
-  OSStatus SetUpProcessor();
+  OSStatus SetUpUplink();
+  std::unique_ptr<engine::InputConverter> MakeEncoder(UInt32 cycleFrames);
+  void Encode(engine::InputConverter& encoder, const AudioBufferList& voice, UInt32 frames);
   OSStatus SetUpDownlink();
   VoiceDefaults FindDefaults(const AQIONodeClient& client) const;
+  OSStatus AccessEncoderProperty(UInt32 id, bool set, UInt32& ioSize, void* ioData);
   OSStatus SetProcessorProperty(UInt32 id, UInt32 size, const void* data);
   OSStatus GetProcessorProperty(UInt32 id, UInt32& ioSize, void* outData) const;
 
@@ -54,7 +61,7 @@ class VoiceProcessorManager final : public VoicePath, public BaseInputDispatcher
   AQIONodeClient* mInputClient = nullptr;
   AQIONodeClient* mOutputClient = nullptr;
   VoiceSettings mSettings;
-  Published<std::unique_ptr<VoiceProcessor>> mProcessor;
+  Published<Uplink> mUplink;
   Published<std::unique_ptr<VoiceDownlink>> mDownlink;
   std::unique_ptr<Attachment> mAttachment;  // while there are clients
 };

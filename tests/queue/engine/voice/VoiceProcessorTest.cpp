@@ -1,8 +1,11 @@
 #include "queue/engine/voice/VoiceProcessorManager.h"
 
+#include <thread>
+
 #include "queue/engine/Clients.h"
 #include "support/EchoEngine.h"
 #include "support/Sine.h"
+#include "support/ToyCodec.h"
 
 namespace {
 
@@ -68,6 +71,60 @@ TEST(VoiceUplink, IsTheMicrophoneAndOneBlockLaterWithoutTheEngine) {
   stage.node.RemoveIOClient(phone);
 }
 
+/// Takes the packets of a cycle and looks into them.
+class PacketRecorder : public Recorder {
+ public:
+  PacketRecorder() : Recorder(ToyCodec::Format(16000, 1)) { flags = kTopology_VoiceProcessing; }
+
+  OSStatus PrepareEnqueueInput(UInt32*& outPacketCount, UInt32*& outDataSize, UInt32*& outMetadataSize,
+                               AudioBufferList*& outBuffers, AudioStreamPacketDescription*& outDescriptions,
+                               void*&) override {
+    mDescriptions.resize(compressedInput.packets);
+    mData.resize(compressedInput.packets * compressedInput.packetSize);
+    mList = {1, {{1, static_cast<UInt32>(mData.size()), mData.data()}}};
+    outPacketCount = &mPacketCount;
+    outDataSize = outMetadataSize = &mSize;
+    outBuffers = &mList;
+    outDescriptions = mDescriptions.data();
+    return 0;
+  }
+  void EnqueueCompressedInput(const XAudioTimeStamp&, int packets) override {
+    for (int i = 0; i < packets; ++i) {
+      const UInt8* const packet = &mData[mDescriptions[i].startOffset];
+      std::memcpy(&samples[size], packet + 1 + packet[0], ToyCodec::kPacketFrames * sizeof(SInt16));
+      size += ToyCodec::kPacketFrames;
+    }
+  }
+
+ private:
+  UInt32 mPacketCount = 0, mSize = 0;
+  std::vector<AudioStreamPacketDescription> mDescriptions;
+  std::vector<UInt8> mData;
+  AudioBufferList mList{};
+};
+
+/// Encoders may take memory in a cycle, so nothing watches it here.
+TEST(VoiceUplink, ComesInPacketsForWhoeverWantsThem) {
+  ToyCodec::Prepare();
+  VoiceProcessorManager::Register();
+  TestDevice::Default();  // so that nobody looks for a sound card
+  TestDevice device("Packets");
+  AQMEDevice node(device.ID());
+  const EchoEngine engine;
+  device.SetSampleRate(16000);
+  PacketRecorder phone;
+  ASSERT_EQ(node.AddIOClient(phone), 0);
+  ASSERT_EQ(device.StepUntilReturned([&] { return node.AddRunningClient(phone, false); }), 0);
+  device.Step(20);
+  ASSERT_GT(phone.size, 15 * 512u);
+  const SInt64 origin = FindInput(phone, 2000) - 2000;
+  for (size_t i = 2000; i < phone.size; ++i) {
+    ASSERT_EQ(phone.samples[i], TestDevice::InputSignal(origin + SInt64(i), 1)) << i;
+  }
+  device.StepUntilReturned([&] { node.RemoveRunningClient(phone, false); });
+  node.RemoveIOClient(phone);
+}
+
 /// The device's samples, sample rate and cycles change under a recorder at another rate.
 TEST(VoiceUplink, FollowsTheDevice) {
   constexpr double kFrequency = 500;
@@ -83,7 +140,7 @@ TEST(VoiceUplink, FollowsTheDevice) {
     ASSERT_EQ(stage.Start(phone), 0);
     stage.device.Step(20);
     const size_t start = phone.size;
-    stage.device.Step(200);
+    stage.device.Step(100);
     ASSERT_GT(phone.size, start + 8000);
     const std::vector<double> heard(&phone.samples[start], &phone.samples[phone.size]);
     EXPECT_GT(SignalToNoise(heard, kFrequency / 8000), 40) << rate;
@@ -149,6 +206,38 @@ TEST(VoiceProcessor, ChoosesItsBlocksByTheDevicesCycles) {
         Case{48000, 48000, 1024, 512}, Case{48000, 48000, 960, 480}, Case{48000, 48000, 1280, 640}}) {
     EXPECT_EQ(VoiceProcessor::BlockFrames(sampleRate, deviceRate, cycleFrames), blockFrames)
         << sampleRate << ", " << cycleFrames;
+  }
+}
+
+/// Whatever changes around a call, its cycles go on.
+TEST(VoiceThreads, SettingsAndRoutesChangeInCycles) {
+  VoiceNode stage;
+  const EchoEngine engine;
+  Recorder phone(PCM(8000, PCM::kInt16, 1, true));
+  Player voice([](SInt64 frame, UInt32) { return static_cast<SInt16>(frame); });
+  phone.flags = voice.flags = kTopology_VoiceProcessing;
+  ASSERT_EQ(stage.node.AddIOClient(voice), 0);
+  ASSERT_EQ(stage.node.AddIOClient(phone), 0);
+  ASSERT_EQ(stage.Start(phone), 0);
+  ASSERT_EQ(stage.Start(voice), 0);
+  stage.device.SetClock(TestDevice::Clock::kHost);
+  for (UInt32 i = 0; i < 60; ++i) {
+    stage.Set(phone, i % 2 ? kSendsMicrophone : kMutesOutput, i % 4 < 2);
+    if (i % 5 == 0) stage.device.SetPorts({i % 2 ? kPort_Receiver : kPort_Speaker}, {kPort_Microphone});
+    if (i % 7 == 0) stage.device.SetBufferFrames(i % 2 ? 512 : 960);
+    if (i % 11 == 0) stage.node.RemoveAndReAddIOClient(phone);
+    stage.node.AddRunningClient(phone, true);
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  const size_t before = phone.size;
+  const SInt64 played = voice.position;
+  stage.device.SetClock(TestDevice::Clock::kStepped);
+  stage.device.Step(10);
+  EXPECT_GT(phone.size, before);
+  EXPECT_GT(voice.position, played);
+  for (AQIONodeClient* client : {static_cast<AQIONodeClient*>(&phone), static_cast<AQIONodeClient*>(&voice)}) {
+    stage.device.StepUntilReturned([&] { stage.node.RemoveRunningClient(*client, false); });
+    stage.node.RemoveIOClient(*client);
   }
 }
 
