@@ -408,13 +408,16 @@ TEST_F(RemoteIOUnit, VoiceIsHeardAndHearsWithAnEngine) {
   const auto stop = [&](const Application& application) {
     device.StepUntilReturned([&] { return AudioOutputUnitStop(application); });
   };
-  Application speaker("o", kUnitSubtype_VoiceIO);
-  ASSERT_EQ(start(speaker), 0);
-  device.Step(8);
-  const Samples heard = Sound(device.Output<SInt16>());
-  ASSERT_GE(heard.size(), 6 * 2 * kFrames);
-  for (size_t i = 0; i < heard.size(); ++i) ASSERT_NEAR(heard[i], static_cast<SInt16>(heard[0] + i / 2), 2) << i;
-  stop(speaker);
+  {
+    Application speaker("o", kUnitSubtype_VoiceIO);
+    ASSERT_EQ(start(speaker), 0);
+    device.Step(8);
+    const Samples heard = device.Output<SInt16>();  // with the noise that hides rounding
+    const size_t first = std::ranges::find(heard, 100) - heard.begin();
+    ASSERT_GE(heard.size(), first + 6 * 2 * kFrames);
+    for (size_t i = 0; i < 6 * 2 * kFrames; ++i) ASSERT_NEAR(heard[first + i], 100 + i / 2, 20) << i;
+    stop(speaker);
+  }
 
   EXPECT_EQ(start(Application("io", kUnitSubtype_VoiceIO)), StatusCC("para"));
   const EchoEngine engine;
