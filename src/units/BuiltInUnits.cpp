@@ -1,7 +1,8 @@
 #include "units/framework/BuiltInUnits.h"
 
 extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit, k3DMixerUnit;
-extern const BuiltInUnit kScheduledSoundPlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit, kVarispeedUnit;
+extern const BuiltInUnit kScheduledSoundPlayerUnit, kAudioFilePlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit,
+    kVarispeedUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
     kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit;
@@ -15,6 +16,7 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
 
       // Players.
       &kScheduledSoundPlayerUnit,
+      &kAudioFilePlayerUnit,
       &kSimpleTimeUnit,
       &kOverlapAddTimeUnit,
       &kVarispeedUnit,

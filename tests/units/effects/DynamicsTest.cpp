@@ -41,6 +41,10 @@ TEST(PeakLimiter, OnlyDelaysQuietSound) {
   const std::vector<Float32> output = ProcessMono(unit, noise);
   for (size_t i = 88; i < output.size(); ++i) ASSERT_EQ(output[i], noise[i - 88]) << i;
   EXPECT_EQ(unit.Parameter(kLimiterParameter_LimitingAmount), 0);
+
+  // An attack from nowhere is as long as the longest one.
+  AudioUnitSetParameter(unit, kLimiterParameter_AttackTime, kUnitScope_Global, 0, 1e9f, 0);
+  EXPECT_FLOAT_EQ(unit.Get<Float64>(kUnitProperty_Latency), 0.03);
 }
 
 TEST(PeakLimiter, TurnsBothSidesTogetherAndMetersThem) {
@@ -121,6 +125,34 @@ TEST(Distortion, EchoesAndOutlivesAnyParameter) {
       ASSERT_TRUE(std::isfinite(after.back())) << "parameter " << id << " = " << wild;
     }
   }
+}
+
+TEST(Distortion, DoesNotCallItsEchoesSilence) {
+  const Unit unit = OpenMonoEffect(kUnitSubtype_Distortion, {});
+  ASSERT_EQ(unit.Set(kUnitProperty_PresentPreset, AUPreset{13, nullptr}), 0);
+  UInt32 rendersLeft = 100;  // with sound, which are over before the first echo
+  const auto feed = [](void* left, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32 frames,
+                       AudioBufferList* data) -> OSStatus {
+    const bool isSilent = *static_cast<UInt32*>(left) == 0;
+    if (isSilent) *flags |= kRenderAction_OutputIsSilence;
+    for (UInt32 i = 0; i < frames; ++i) static_cast<Float32*>(data->buffers[0].data)[i] = isSilent ? 0 : i % 50 * 0.01f;
+    if (!isSilent) --*static_cast<UInt32*>(left);
+    return 0;
+  };
+  unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{feed, &rendersLeft}, kUnitScope_Input);
+  Samples samples(1, 500);
+  UInt32 flags = 0;
+  int loudRenders = 0;
+  for (int slice = 0; slice < 400; ++slice) {
+    const AudioTimeStamp time = SampleTime(500.0 * slice);
+    flags = 0;
+    ASSERT_EQ(AudioUnitRender(unit, &flags, &time, 0, 500, &samples.Prepare()), 0);
+    const bool isLoud = Peak(samples[0]) > 1e-3f;
+    ASSERT_FALSE(isLoud && flags & kRenderAction_OutputIsSilence) << slice;
+    if (slice >= 200) loudRenders += isLoud;
+  }
+  EXPECT_GT(loudRenders, 50);
+  EXPECT_TRUE(flags & kRenderAction_OutputIsSilence);
 }
 
 /// Slow carriers keep their strength.

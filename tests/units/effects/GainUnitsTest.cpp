@@ -1,3 +1,4 @@
+#include <array>
 #include <cmath>
 
 #include "Filtering.h"
@@ -100,6 +101,17 @@ TEST(GainUnits, PassOnWhatDoesNotFitTheirBlocksAndOutliveAnyParameter) {
         ProcessSlice(unit, std::vector<SInt16>(480, 1000).data(), 480, 1);
         AudioUnitSetParameter(unit, code, kUnitScope_Global, 0, before, 0);
       }
+    }
+    // Gains that are finite alone need not be so together.
+    constexpr std::array kGains{FourCC("boof"), FourCC("pcgn"), FourCC("maxg"), FourCC("_swv"), FourCC("ceil")};
+    std::array<Float32, kGains.size()> before{};
+    for (size_t i = 0; i < kGains.size(); ++i) {
+      AudioUnitGetParameter(unit, kGains[i], kUnitScope_Global, 0, &before[i]);
+      AudioUnitSetParameter(unit, kGains[i], kUnitScope_Global, 0, 1e5f, 0);
+    }
+    ProcessSlice(unit, std::vector<SInt16>(480, 1000).data(), 480, 1);
+    for (size_t i = 0; i < kGains.size(); ++i) {
+      AudioUnitSetParameter(unit, kGains[i], kUnitScope_Global, 0, before[i], 0);
     }
     for (int slice = 0; slice < 2000; ++slice) {
       samples.assign(480, 1000);
