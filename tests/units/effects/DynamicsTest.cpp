@@ -143,7 +143,7 @@ TEST(Distortion, DoesNotCallItsEchoesSilence) {
   Samples samples(1, 500);
   UInt32 flags = 0;
   int loudRenders = 0;
-  for (int slice = 0; slice < 400; ++slice) {
+  for (int slice = 0; slice < 1000; ++slice) {
     const AudioTimeStamp time = SampleTime(500.0 * slice);
     flags = 0;
     ASSERT_EQ(AudioUnitRender(unit, &flags, &time, 0, 500, &samples.Prepare()), 0);
