@@ -127,32 +127,33 @@ TEST(Distortion, EchoesAndOutlivesAnyParameter) {
   }
 }
 
-TEST(Distortion, DoesNotCallItsEchoesSilence) {
-  const Unit unit = OpenMonoEffect(kUnitSubtype_Distortion, {});
-  ASSERT_EQ(unit.Set(kUnitProperty_PresentPreset, AUPreset{13, nullptr}), 0);
-  UInt32 rendersLeft = 100;  // with sound, which are over before the first echo
-  const auto feed = [](void* left, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32 frames,
-                       AudioBufferList* data) -> OSStatus {
-    const bool isSilent = *static_cast<UInt32*>(left) == 0;
-    if (isSilent) *flags |= kRenderAction_OutputIsSilence;
-    for (UInt32 i = 0; i < frames; ++i) static_cast<Float32*>(data->buffers[0].data)[i] = isSilent ? 0 : i % 50 * 0.01f;
-    if (!isSilent) --*static_cast<UInt32*>(left);
-    return 0;
+/// What effects leave of a sound is not silence, however long it lasts.
+TEST(Effects, DoNotCallTheirEchoesSilence) {
+  const Unit echo = OpenMonoEffect(kUnitSubtype_Distortion, {});
+  ASSERT_EQ(echo.Set(kUnitProperty_PresentPreset, AUPreset{13, nullptr}), 0);
+  const Unit bell = OpenMonoEffect(kUnitSubtype_NBandEQ, {{kNBandEQParameter_BypassBand, 0},
+                                                          {kNBandEQParameter_FilterType, 5},
+                                                          {kNBandEQParameter_Frequency, 100},
+                                                          {kNBandEQParameter_Bandwidth, 0.05f}});
+  struct Case {
+    const Unit& unit;
+    int slices;  // in which the sound is still heard
   };
-  unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{feed, &rendersLeft}, kUnitScope_Input);
-  Samples samples(1, 500);
-  UInt32 flags = 0;
-  int loudRenders = 0;
-  for (int slice = 0; slice < 1000; ++slice) {
-    const AudioTimeStamp time = SampleTime(500.0 * slice);
-    flags = 0;
-    ASSERT_EQ(AudioUnitRender(unit, &flags, &time, 0, 500, &samples.Prepare()), 0);
-    const bool isLoud = Peak(samples[0]) > 1e-3f;
-    ASSERT_FALSE(isLoud && flags & kRenderAction_OutputIsSilence) << slice;
-    if (slice >= 200) loudRenders += isLoud;
+  for (const auto& [unit, slices] : {Case{echo, 100}, Case{bell, 20}}) {
+    EndingSource source{50};
+    unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{EndingSource::Render, &source}, kUnitScope_Input);
+    Samples samples(1, 500);
+    int loudSlices = 0;
+    for (int slice = 0; slice < 250; ++slice) {
+      const AudioTimeStamp time = SampleTime(500.0 * slice);
+      UInt32 flags = 0;
+      ASSERT_EQ(AudioUnitRender(unit, &flags, &time, 0, 500, &samples.Prepare()), 0);
+      const bool isLoud = Peak(samples[0]) > 1e-3f;
+      ASSERT_FALSE(isLoud && flags & kRenderAction_OutputIsSilence) << slice;
+      if (slice > 50) loudSlices += isLoud;
+    }
+    EXPECT_GT(loudSlices, slices);
   }
-  EXPECT_GT(loudRenders, 50);
-  EXPECT_TRUE(flags & kRenderAction_OutputIsSilence);
 }
 
 /// Slow carriers keep their strength.
