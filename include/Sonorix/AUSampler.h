@@ -15,8 +15,8 @@
 
 enum { kSamplerScope_Instrument = kUnitScope_Part, kSamplerScope_Layer = 6, kSamplerScope_LayerItem = 7 };
 
-/* The identifier of an item: its kind, its layer's identifier from bit 8 on, and its number among the layer's items of
-   that kind. */
+/* Layers have numbers as identifiers. That of an item is its kind, its layer's identifier from bit 8 on, and its number
+   among the layer's items of that kind. With what a connection moves there it becomes a destination. */
 enum {
   kSamplerItem_LFO = 0x10000000,
   kSamplerItem_Envelope = 0x20000000,
@@ -24,7 +24,22 @@ enum {
   kSamplerItem_Filter = 0x40000000,
   kSamplerItem_Amplifier = 0x50000000,
   kSamplerItem_Connection = 0x60000000,
-  kSamplerItem_Zone = 0x70000000
+  kSamplerItem_Zone = 0x70000000,
+
+  kSamplerDestination_Gain = 1 << 20,         /* of an amplifier: dB */
+  kSamplerDestination_Pan = 2 << 20,          /* -0.5 to 0.5 */
+  kSamplerDestination_Pitch = 11 << 20,       /* of an oscillator: cents */
+  kSamplerDestination_SampleStart = 12 << 20, /* milliseconds */
+  kSamplerDestination_Cutoff = 21 << 20,      /* of a filter: cents */
+  kSamplerDestination_Resonance = 22 << 20,   /* dB */
+  kSamplerDestination_DelayTime = 31 << 20,   /* of an envelope: octaves, as all times */
+  kSamplerDestination_AttackTime = 32 << 20,
+  kSamplerDestination_HoldTime = 33 << 20,
+  kSamplerDestination_DecayTime = 34 << 20,
+  kSamplerDestination_ReleaseTime = 35 << 20,
+  kSamplerDestination_SustainLevel = 36 << 20, /* 0 to 1 */
+  kSamplerDestination_Delay = 41 << 20,        /* of an LFO */
+  kSamplerDestination_Rate = 42 << 20          /* octaves */
 };
 
 /* For outputs and numbers of voices. */
@@ -163,24 +178,6 @@ enum {
   kSamplerSource_Velocity = 301,
   kSamplerSource_FirstPerformanceParameter = 1000, /* the unit's parameter of that number; there are eight */
   kSamplerSource_LastPerformanceParameter = 1007
-};
-
-/* What a connection moves: an item's identifier with one of these added. */
-enum {
-  kSamplerDestination_Gain = 1 << 20,         /* dB */
-  kSamplerDestination_Pan = 2 << 20,          /* -0.5 to 0.5 */
-  kSamplerDestination_Pitch = 11 << 20,       /* cents */
-  kSamplerDestination_SampleStart = 12 << 20, /* milliseconds */
-  kSamplerDestination_Cutoff = 21 << 20,      /* cents */
-  kSamplerDestination_Resonance = 22 << 20,   /* dB */
-  kSamplerDestination_DelayTime = 31 << 20,   /* octaves, as all times */
-  kSamplerDestination_AttackTime = 32 << 20,
-  kSamplerDestination_HoldTime = 33 << 20,
-  kSamplerDestination_DecayTime = 34 << 20,
-  kSamplerDestination_ReleaseTime = 35 << 20,
-  kSamplerDestination_SustainLevel = 36 << 20, /* 0 to 1 */
-  kSamplerDestination_Delay = 41 << 20,
-  kSamplerDestination_Rate = 42 << 20 /* octaves */
 };
 
 typedef struct AUSamplerRange {

@@ -85,7 +85,8 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
     ThrowIfError(mNode->AddRunningClient(*this, false));
   }
   void Stop() {
-    if (mNode) mNode->RemoveRunningClient(*this, true);
+    // The mixer glides to silence, but not for somebody who has gone.
+    if (mNode) mNode->RemoveRunningClient(*this, !mOwner.mHasEnded);
   }
 
   /// Null when there is no device.
