@@ -147,7 +147,7 @@ void FilesAtOnce(benchmark::State& state) {
     for (const AudioUnit unit : units) AudioComponentInstanceDispose(unit);
     for (const AudioFileID each : files) AudioFileClose(each);
   }
-  state.counters["late"] = late;
+  state.counters["late"] = late.load();
   std::filesystem::remove(path);
 }
 BENCHMARK(FilesAtOnce)->Arg(50)->Iterations(1)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);

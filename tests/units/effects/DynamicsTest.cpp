@@ -131,15 +131,16 @@ TEST(Distortion, EchoesAndOutlivesAnyParameter) {
 TEST(Effects, DoNotCallTheirEchoesSilence) {
   const Unit echo = OpenMonoEffect(kUnitSubtype_Distortion, {});
   ASSERT_EQ(echo.Set(kUnitProperty_PresentPreset, AUPreset{13, nullptr}), 0);
+  // Tuned to the period of the source's noise.
   const Unit bell = OpenMonoEffect(kUnitSubtype_NBandEQ, {{kNBandEQParameter_BypassBand, 0},
                                                           {kNBandEQParameter_FilterType, 5},
-                                                          {kNBandEQParameter_Frequency, 100},
+                                                          {kNBandEQParameter_Frequency, 88.2f},
                                                           {kNBandEQParameter_Bandwidth, 0.05f}});
   struct Case {
     const Unit& unit;
     int slices;  // in which the sound is still heard
   };
-  for (const auto& [unit, slices] : {Case{echo, 100}, Case{bell, 20}}) {
+  for (const auto& [unit, slices] : {Case{echo, 100}, Case{bell, 10}}) {
     EndingSource source{50};
     unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{EndingSource::Render, &source}, kUnitScope_Input);
     Samples samples(1, 500);

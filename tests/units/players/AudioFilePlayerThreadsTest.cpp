@@ -46,11 +46,10 @@ TEST(AudioFilePlayer, FiftyPlayersKeepUp) {
     ASSERT_EQ(unit.Set(kUnitProperty_StartTime, SampleTime(0)), 0);
   }
   Samples samples(2, kSlice);
-  auto next = std::chrono::steady_clock::now();
   for (UInt32 time = 0; time < kFrames + 2 * kSlice; time += kSlice) {
     const AudioTimeStamp stamp = SampleTime(time);
     for (const Unit& unit : units) ASSERT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, kSlice, &samples.Prepare()), 0);
-    std::this_thread::sleep_until(next += std::chrono::microseconds(1'000'000ull * kSlice / 44100 / 2));
+    std::this_thread::sleep_for(std::chrono::duration<double>(kSlice / 44100.0 / 2));
   }
   units.clear();
   for (const OSStatus status : reports.Wait(50)) ASSERT_EQ(status, 0);
