@@ -91,6 +91,18 @@ TEST(GainUnits, PassOnWhatDoesNotFitTheirBlocksAndOutliveAnyParameter) {
     std::vector<SInt16> samples(441, 1000);
     ProcessSlice(unit, samples.data(), 441, 1);
     EXPECT_EQ(samples, std::vector<SInt16>(441, 1000));
+    // Nor may what the output held before be taken for sound.
+    unit.Set<UInt32>(kUnitProperty_InPlaceProcessing, 0);
+    const auto source = [](void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames,
+                           AudioBufferList* data) -> OSStatus {
+      std::fill_n(static_cast<SInt16*>(data->buffers[0].data), frames, 500);
+      return 0;
+    };
+    unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{source, nullptr}, kUnitScope_Input);
+    AudioBufferList list{1, {{1, 882, samples.data()}}};
+    const AudioTimeStamp time = SampleTime(-1000);
+    ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 441, &list), 0);
+    EXPECT_EQ(samples, std::vector<SInt16>(441, 500));
 
     for (const Float32 wild : {INFINITY, -INFINITY, 1e30f}) {
       for (const UInt32 code : {FourCC("boof"), FourCC("cutf"), FourCC("pcgn"), FourCC("_swv"), FourCC("volt"),

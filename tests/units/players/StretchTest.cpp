@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "platform/runtime/QLRef.h"
 #include "support/Units.h"
 
 namespace {
@@ -126,6 +127,16 @@ TEST(SimpleTime, SnapsToItsSpeedsAndTakesInputAccordingly) {
     EXPECT_NEAR(source.frames / 441000.0, rate, 0.03);
     EXPECT_LT(*std::max_element(output.begin(), output.end()), 0.5001f);
   }
+}
+
+TEST(SimpleTime, PlaysAtARestoredSpeed) {
+  Source source{Tone};
+  const Unit fast = OpenStretcher(kUnitSubtype_SimpleTime, source, 2);
+  const Unit unit = OpenStretcher(kUnitSubtype_SimpleTime, source, 1);
+  const QLRef state = QLRef::Adopt(fast.Get<QLTypeRef>(kUnitProperty_ClassInfo));
+  ASSERT_EQ(unit.Set(kUnitProperty_ClassInfo, state.Get()), 0);
+  Play(unit, 44100);
+  EXPECT_NEAR(source.frames / 44100.0, 2, 0.1);
 }
 
 /// The crossfades keep a constant level, and the pieces between them are the input's own.
