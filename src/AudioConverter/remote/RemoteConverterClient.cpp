@@ -72,6 +72,11 @@ RemoteConverterClient::~RemoteConverterClient() {
   if (mIsReported) ReportHardware(false);
 }
 
+void RemoteConverterClient::End() {
+  const HvMutex::Locker lock(mMutex);
+  mIsEnded = true;
+}
+
 void RemoteConverterClient::AskForHardware() {
   if (!SessionCallbacks::PermitsHardwareCodecs(GetProcessID())) Throw(kQueueError_HardwareCodecRefused);
   ThrowIfError(ReportHardware(true));
@@ -123,6 +128,7 @@ void RemoteConverterClient::TellResult(FillBufferComplete::In result) {
 }
 
 OSStatus RemoteConverterClient::Fill(const FillBuffer::In& request, UInt32& outPackets) {
+  if (mIsEnded) return kConverterError_ServerDied;
   if (mIsHardwareElsewhere) return kConverterError_HardwareInUse;
   if (std::exchange(mMustAcquire, false)) {
     if (const OSStatus status = AudioConverterAcquireHardwareCodec(mConverter.get())) {
@@ -164,6 +170,7 @@ OSStatus RemoteConverterClient::GetInput(UInt32& ioPackets, AudioBufferList& ioD
     const HvMutex::Unlocker unlocked(mMutex);
     ThrowIfError(SendRequest<ProvideInput>(GetPort(), {mCookie, block, wanted}, given, carried));
   }
+  if (mIsEnded) return kConverterError_ServerDied;
   if (given.status != kNoError || given.packets == 0) return given.status;
   if (carried.size() != 0) TakeCarriedInput(carried.Bytes());
 

@@ -25,6 +25,9 @@ class RemoteConverterClient final : public XMachServer::Client,
   /// Converts on a thread of its own and then tells the client, whatever comes of it.
   void StartFill(const AudioConverterIPC::FillBuffer::In& request);
 
+  /// Converts nothing more, though a fill may still be waiting for the client.
+  void End();
+
   /// The host has given the hardware to this client's process, or to another one.
   void SetHardwareIsMine(bool isMine);
 
@@ -57,6 +60,7 @@ class RemoteConverterClient final : public XMachServer::Client,
   std::unique_ptr<AudioConverterRef, Disposer> mConverter;
   std::atomic<bool> mIsFilling = false;
 
+  bool mIsEnded = false;
   bool mUsesHardware = false;
   bool mIsReported = false;   // the host knows that the hardware is in use
   bool mMustAcquire = false;  // before the first fill
