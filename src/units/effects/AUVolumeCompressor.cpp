@@ -73,10 +73,9 @@ class AUVolumeCompressor : public ProcessedEffect {
   }
 
   void Initialize() override {
-    mSampleRate = std::max(Input(0).GetStreamFormat().sampleRate, 1.0);
-    if (Output(0).GetStreamFormat().sampleRate != Input(0).GetStreamFormat().sampleRate) {
-      Throw(kUnitError_FormatNotSupported);
-    }
+    const Float64 sampleRate = Input(0).GetStreamFormat().sampleRate;
+    if (Output(0).GetStreamFormat().sampleRate != sampleRate) Throw(kUnitError_FormatNotSupported);
+    mSampleRate = std::max(sampleRate, 1.0);
     mBlockFrames = SaturateTo<UInt32>(GetInRange(kBlockSize));
     const Float64 blockTime = mBlockFrames * 1000 / mSampleRate;
     const Float64 blocks = std::max(std::round(GetInRange(kSmoothingTime) / blockTime + 0.25), 1.0);

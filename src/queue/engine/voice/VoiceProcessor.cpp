@@ -19,6 +19,9 @@ constexpr OSStatus kFormatNotSupported = StatusCC("!fmt");
 constexpr UInt32 kSpareFrames = 64;  // that a converter may give at once, beyond its cycle's
 constexpr engine::InputConverter::RateConversion kBestConversion{FourCC("norm"), 127};
 
+/// By value: the rates of stream descriptions need not lie where references may point.
+Float64 LowerOf(Float64 one, Float64 other) { return std::min(one, other); }
+
 const VoiceProcessor::Formats& Checked(const VoiceProcessor::Formats& formats) {
   for (const PCM& format : {formats.microphone, formats.loudspeaker}) {
     PCM::CommonPCMFormat samples = PCM::kOther;
@@ -91,7 +94,7 @@ VoiceProcessor::VoiceProcessor(const Formats& formats, const VoiceDefaults& defa
     : mSettings(settings),
       mReferenceAge(referenceAge),
       mReferenceFormat(Checked(formats).loudspeaker),
-      mSampleRate(std::min(formats.microphone.sampleRate, formats.output.sampleRate)),
+      mSampleRate(LowerOf(formats.microphone.sampleRate, formats.output.sampleRate)),
       mBlockFrames(BlockFrames(mSampleRate, formats.microphone.sampleRate, formats.cycleFrames)),
       mMicrophone(formats.microphone, defaults.microphoneChannel, mSampleRate,
                   mBlockFrames + kMostCycleFrames + kSpareFrames),

@@ -235,7 +235,8 @@ std::unique_ptr<engine::InputConverter> VoiceProcessorManager::MakeEncoder(UInt3
   size = sizeof packetSize;
   ThrowIfError(
       AudioConverterGetProperty(encoder->Converter(), kConverterProperty_MaximumOutputPacketSize, &size, &packetSize));
-  const Float64 frames = cycleFrames * output.sampleRate / std::max(mDevice.InputFormat().sampleRate, 1.0);
+  const Float64 deviceRate = mDevice.InputFormat().sampleRate;
+  const Float64 frames = deviceRate > 0 ? cycleFrames * output.sampleRate / deviceRate : 0;
   const Float64 packets = std::ceil(frames / std::max(output.framesPerPacket, 1u));
   mInputClient->compressedInput = {SaturateTo<UInt32>(packets) + kSparePackets, packetSize, 0};
   return encoder;
