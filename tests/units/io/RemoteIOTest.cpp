@@ -415,7 +415,7 @@ TEST_F(RemoteIOUnit, VoiceIsHeardAndHearsWithAnEngine) {
     ASSERT_EQ(start(speaker), 0);
     device.Step(8);
     const Samples heard = device.Output<SInt16>();  // with the noise that hides rounding
-    const size_t first = std::ranges::find(heard, 100) - heard.begin();
+    const size_t first = std::ranges::find_if(heard, [](SInt16 sample) { return sample >= 100; }) - heard.begin();
     ASSERT_GE(heard.size(), first + 6 * 2 * kFrames);
     for (size_t i = 0; i < 6 * 2 * kFrames; ++i) ASSERT_NEAR(heard[first + i], 100 + i / 2, 20) << i;
     stop(speaker);
