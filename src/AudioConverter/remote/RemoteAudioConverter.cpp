@@ -210,19 +210,22 @@ OSStatus RemoteAudioConverter::ProvideInput(const SharedABLToken& block, UInt32&
 
   const UInt32 bytes = given.buffers[0].dataByteSize;
   const UInt32 descriptionCount = descriptions ? ioPackets : 0;
+  const auto writeTo = [&](SharedAudioBufferList& list) {
+    AudioBufferList* room;
+    AudioStreamPacketDescription* roomForDescriptions;
+    ThrowIfError(list.PrepareToWrite(mFormats.source, bytes, descriptionCount, room, roomForDescriptions));
+    for (UInt32 i = 0; i < given.numberBuffers; ++i) std::memcpy(room->buffers[i].data, given.buffers[i].data, bytes);
+    std::copy_n(descriptions, descriptionCount, roomForDescriptions);
+  };
   const UInt64 needed = SharedAudioBufferList::BlockSize(given.numberBuffers, bytes, descriptionCount);
-  SharedAudioBufferList outside;
-  const bool fits = needed <= block.size && mInput.Map(block) == 0;
-  if (!fits) {
+  if (needed <= block.size && mInput.Map(block) == 0) {
+    writeTo(mInput);
+  } else {
     outCarried = MessageMemory(needed);
+    SharedAudioBufferList outside;
     outside.Set(outCarried.data(), needed);
+    writeTo(outside);
   }
-  AudioBufferList* room;
-  AudioStreamPacketDescription* roomForDescriptions;
-  ThrowIfError(
-      (fits ? mInput : outside).PrepareToWrite(mFormats.source, bytes, descriptionCount, room, roomForDescriptions));
-  for (UInt32 i = 0; i < given.numberBuffers; ++i) std::memcpy(room->buffers[i].data, given.buffers[i].data, bytes);
-  std::copy_n(descriptions, descriptionCount, roomForDescriptions);
   return kNoError;
 }
 
