@@ -106,7 +106,7 @@ OSStatus RemoteAudioConverter::Send(const char* function, typename Message::In f
   return CheckRPCTimeout(status, function, mServer.target.processID);
 }
 
-/// The server has filled in what the application left open.
+/// The server fills in what the application left open, and properties can change the rest.
 void RemoteAudioConverter::LearnFormats() {
   UInt32 size = sizeof(AudioStreamBasicDescription);
   GetProperty(kConverterProperty_SourceFormat, size, &mFormats.source);
@@ -158,8 +158,10 @@ OSStatus RemoteAudioConverter::SetProperty(UInt32 propertyID, UInt32 size, const
   if (marshaller->Serialize({static_cast<const UInt8*>(value), size}, data) != kMarshal_OK) {
     return kConverterError_BadPropertySize;
   }
-  return Send<AudioConverterIPC::SetProperty>("SetProperty", {.property = propertyID},
-                                              ByteSpan(QLDataGetBytePtr(data), QLDataGetLength(data)));
+  const OSStatus status = Send<AudioConverterIPC::SetProperty>("SetProperty", {.property = propertyID},
+                                                               ByteSpan(QLDataGetBytePtr(data), QLDataGetLength(data)));
+  if (status == kNoError) LearnFormats();
+  return status;
 }
 
 OSStatus RemoteAudioConverter::FillBuffer(UInt32& ioPackets, AudioBufferList& ioOutput,
