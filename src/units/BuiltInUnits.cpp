@@ -1,6 +1,6 @@
 #include "units/framework/BuiltInUnits.h"
 
-extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit, k3DMixerUnit;
+extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit, k3DMixerUnit, kSamplerUnit;
 extern const BuiltInUnit kScheduledSoundPlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit, kVarispeedUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
@@ -12,6 +12,7 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kGenericOutputUnit,
       &kMultiChannelMixerUnit,
       &k3DMixerUnit,
+      &kSamplerUnit,
 
       // Players.
       &kScheduledSoundPlayerUnit,
