@@ -15,8 +15,8 @@
 
 enum { kSamplerScope_Instrument = kUnitScope_Part, kSamplerScope_Layer = 6, kSamplerScope_LayerItem = 7 };
 
-/* The identifier of an item: its kind, its layer's identifier from bit 8 on, and its number among the layer's items of
-   that kind. */
+/* Layers have numbers as identifiers. That of an item is its kind, its layer's identifier from bit 8 on, and its number
+   among the layer's items of that kind. With what a connection moves there it becomes a destination. */
 enum {
   kSamplerItem_LFO = 0x10000000,
   kSamplerItem_Envelope = 0x20000000,
@@ -24,7 +24,22 @@ enum {
   kSamplerItem_Filter = 0x40000000,
   kSamplerItem_Amplifier = 0x50000000,
   kSamplerItem_Connection = 0x60000000,
-  kSamplerItem_Zone = 0x70000000
+  kSamplerItem_Zone = 0x70000000,
+
+  kSamplerDestination_Gain = 1 << 20,         /* of an amplifier: dB */
+  kSamplerDestination_Pan = 2 << 20,          /* -0.5 to 0.5 */
+  kSamplerDestination_Pitch = 11 << 20,       /* of an oscillator: cents */
+  kSamplerDestination_SampleStart = 12 << 20, /* milliseconds */
+  kSamplerDestination_Cutoff = 21 << 20,      /* of a filter: cents */
+  kSamplerDestination_Resonance = 22 << 20,   /* dB */
+  kSamplerDestination_DelayTime = 31 << 20,   /* of an envelope: octaves, as all times */
+  kSamplerDestination_AttackTime = 32 << 20,
+  kSamplerDestination_HoldTime = 33 << 20,
+  kSamplerDestination_DecayTime = 34 << 20,
+  kSamplerDestination_ReleaseTime = 35 << 20,
+  kSamplerDestination_SustainLevel = 36 << 20, /* 0 to 1 */
+  kSamplerDestination_Delay = 41 << 20,        /* of an LFO */
+  kSamplerDestination_Rate = 42 << 20          /* octaves */
 };
 
 /* For outputs and numbers of voices. */
@@ -34,6 +49,13 @@ enum {
 
 enum {
   /* Of the unit, in the global scope. */
+  kSamplerProperty_BankPreset = 4100,    /* AUSamplerBankPreset: replaces the instrument; write only, as the next two */
+  kSamplerProperty_SampleFiles = 4101,   /* QLArrayRef of URLs: an instrument with a zone for each file */
+  kSamplerProperty_StopSound = 4102,     /* any value */
+  kSamplerProperty_SoundingNotes = 4104, /* read only, as the next two */
+  kSamplerProperty_KeyVelocities = 4105, /* UInt32[128]: the highest velocity that sounds on each key, or 0 */
+  kSamplerProperty_MaximumNotes = 4110,
+  kSamplerProperty_PresetFile = 4111,         /* QLURLRef of a saved state as an XML property list; write only */
   kSamplerProperty_MIDIMode = 4103,           /* 0 or 1; the instrument has one, too */
   kSamplerProperty_MappedParameters = 4106,   /* list of parameters; read only */
   kSamplerProperty_AddParameterMap = 4107,    /* AUSamplerParameterMapping */
@@ -165,23 +187,14 @@ enum {
   kSamplerSource_LastPerformanceParameter = 1007
 };
 
-/* What a connection moves: an item's identifier with one of these added. */
-enum {
-  kSamplerDestination_Gain = 1 << 20,         /* dB */
-  kSamplerDestination_Pan = 2 << 20,          /* -0.5 to 0.5 */
-  kSamplerDestination_Pitch = 11 << 20,       /* cents */
-  kSamplerDestination_SampleStart = 12 << 20, /* milliseconds */
-  kSamplerDestination_Cutoff = 21 << 20,      /* cents */
-  kSamplerDestination_Resonance = 22 << 20,   /* dB */
-  kSamplerDestination_DelayTime = 31 << 20,   /* octaves, as all times */
-  kSamplerDestination_AttackTime = 32 << 20,
-  kSamplerDestination_HoldTime = 33 << 20,
-  kSamplerDestination_DecayTime = 34 << 20,
-  kSamplerDestination_ReleaseTime = 35 << 20,
-  kSamplerDestination_SustainLevel = 36 << 20, /* 0 to 1 */
-  kSamplerDestination_Delay = 41 << 20,
-  kSamplerDestination_Rate = 42 << 20 /* octaves */
-};
+/* An instrument of a DLS or SoundFont 2 bank. In General MIDI the melodic ones are in the bank 0x79 0, and the
+   percussion in 0x78 0. */
+typedef struct AUSamplerBankPreset {
+  QLURLRef bank;
+  UInt8 bankMSB;
+  UInt8 bankLSB;
+  UInt8 program;
+} AUSamplerBankPreset;
 
 typedef struct AUSamplerRange {
   UInt8 low;

@@ -2,16 +2,17 @@
 
 #include "units/sampler/samples/Sample.h"
 
-/// Finds samples by where they come from. All units of the process share those that one of them holds.
-/// Not for renders.
-class SampleManager {
- public:
-  /// A sound file, or "wave://internal/sine". Throws a status when it cannot be read.
+/// Where zones get their samples from. Not for renders.
+struct SampleManager {
+  /// A sound file, which all units of the process share, or the sine at kSineURL. Throws a status when it cannot be
+  /// read.
   static Held<const Sample> GetSample(QLURLRef url);
-  /// Silence, for zones whose sample is missing.
+  /// For zones whose sample is missing.
   static Held<const Sample> GetSilence();
+
+  static constexpr const char* kSineURL = "wave://internal/sine";
 };
 
-/// The file at the URL or, when it was moved, the one of that name in the sound folders of the application and the
-/// user. Null when there is none.
+/// The file at the URL or, when it was moved, the one of that name in the user's sound folders. Null when there is
+/// none.
 QLRef SearchForResource(QLURLRef url);

@@ -26,38 +26,42 @@ class SampleStream : WorkItem {
   /// Frames from a position on, interleaved. Positions never go back. What the file has not given yet is silent, and
   /// so is what lies behind the end. Valid until the next call for any stream of the unit.
   const Float32* GetFrames(UInt64 position, UInt32 count);
-  /// The position of the end. Endless while there is a loop.
-  UInt64 Length() const { return mLength.load(std::memory_order_relaxed); }
-  /// Plays on to the end where the loop would begin again: after the rounds that have been read already.
-  void LeaveLoop() { mWantsToLeave.store(true, std::memory_order_relaxed); }
+  /// The position of the end. There is none while the sample loops.
+  UInt64 Length() const { return mLength; }
+  /// Plays on to the end of the sample where the loop would begin again. What has been read already comes first.
+  void LeaveLoop() { mWantsToLeave = true; }
 
  private:
   friend SampleStreams;
 
-  enum State : UInt8 { kFree, kIdle, kLoading, kStopped /* while loading */ };
+  enum State : UInt8 { kFree, kIdle, kLoading, kStoppedWhileLoading };
   static constexpr UInt64 kEndless = ~UInt64{0};
 
   SampleStream();
-  void Start(Held<const Sample> sample, const Path& path);
+  void Start(const Held<const Sample>& sample, const Path& path);
   void Stop();
   void LoadMore();
+
+  // For whoever loads.
+
   void Load();
-  UInt32 LoadPart(UInt64 position, UInt64 end);
+  void LoadPart(UInt64 position, UInt32 count);
   void FindWayOut(UInt64 position);
   UInt64 FrameAt(UInt64 position) const;
 
   SampleStreams* mStreams = nullptr;
-  Held<SampleStreams> mKeeper;  // while loading
-  Float32* mRing = nullptr;     // the frame of each position lies at its remainder by the capacity
+  Float32* mRing = nullptr;  // the frame of each position lies at its remainder by the capacity
 
   std::atomic<State> mState{kFree};
+  Held<SampleStreams> mKeeper;  // while loading
   Held<const Sample> mSample;
   Path mPath;
   UInt32 mChannels = 0;
   UInt32 mCapacity = 0;       // frames
-  UInt64 mFirstInRing = 0;    // up to here the frames are in the sample's own memory
-  UInt64 mRoundEnd = 0;       // of the first round of the loop, as all here a position
-  UInt64 mWayOut = kEndless;  // where the loop is left
+  UInt64 mFirstInRing = 0;    // this and all below are positions. Up to here the sample has the frames in memory.
+  UInt64 mFirstRoundEnd = 0;  // where the loop begins again for the first time
+  UInt64 mLoadedFrom = 0;     // to mLoaded without a gap
+  UInt64 mWayOut = kEndless;  // where the loop does not begin again
 
   std::atomic<UInt64> mRead{0};  // from here on frames may be in use
   std::atomic<UInt64> mLoaded{0};
@@ -66,22 +70,22 @@ class SampleStream : WorkItem {
 };
 
 /// The streams of a unit, with their memory, which is mapped when it is first used.
-class SampleStreams : public RefCounted {
+class SampleStreams final : public RefCounted {
  public:
   SampleStreams();
 
   // For renders.
 
   /// Null when too many streams play.
-  SampleStream* Start(Held<const Sample> sample, const SampleStream::Path& path);
-  void Stop(SampleStream* stream) { stream->Stop(); }
+  SampleStream* Start(const Held<const Sample>& sample, const SampleStream::Path& path);
+  void Stop(SampleStream& stream) { stream.Stop(); }
 
  private:
   friend SampleStream;
-  static constexpr UInt32 kStreams = 128 + 16;  // some of which may still be reading for voices that have ended
+  static constexpr UInt32 kStreams = 2 * 128;  // some may still be reading for voices that have ended
   static constexpr UInt32 kRingSamples = 40'000;
 
   const std::unique_ptr<SampleStream[]> mStreams;
   const std::unique_ptr<Float32[]> mRings;
-  const std::unique_ptr<Float32[]> mCopy;  // of frames that do not lie in one piece
+  std::array<Float32, 2 * SampleStream::kMostFrames> mCopy = {};  // of frames that do not lie in one piece
 };

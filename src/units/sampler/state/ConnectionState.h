@@ -23,9 +23,9 @@ inline constexpr SettingKind<bool> kBipolar{kSamplerProperty_Bipolar, "bipolar",
 /// Lets a source move something. Sources, destinations and transforms are those of AUSampler.h.
 class ConnectionState final : public ComponentState {
  public:
-  ConnectionState(UInt32 number, LayerState& layer, const AUSamplerConnectionData& data = {});
+  ConnectionState(UInt32 number, LayerState& layer,
+                  const AUSamplerConnectionData& data = {0, 0, 1, kSamplerTransform_Linear, 0, 0, 0});
   std::span<const PropertyRow> Properties() const override;
-  void Save(HvQLDictionary& preset) const override;
   void Restore(const HvQLDictionary& preset) override;
 
   Setting<kConnectionSource> source;

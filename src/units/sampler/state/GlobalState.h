@@ -5,9 +5,6 @@
 #include "units/sampler/state/InstrumentState.h"
 #include "units/sampler/voice/ParameterMapManager.h"
 
-inline constexpr SettingKind<UInt32> kMIDIMode{kSamplerProperty_MIDIMode,   nullptr, 1, 0, 1,
-                                               SettingKind<UInt32>::kRefuse};
-
 /// All that a sampler unit plays, and the settings of the unit itself. The unit holds it.
 class GlobalState final : public SamplerState {
  public:
@@ -42,9 +39,20 @@ class GlobalState final : public SamplerState {
   /// How a host shows a performance parameter, mapped or not.
   AudioUnitParameterInfo GetPerformanceParameterInfo(UInt32 parameter) const;
 
+  void Notify(UInt32 property) override;
+
  private:
+  std::vector<UInt32> GetMappedParameters() const { return mParameterMaps.GetAllMappedParameterIDs(); }
+  AUSamplerParameterMapping GetParameterMapping(UInt32 scope, UInt32 parameter) const;
+  /// Null when there is none.
+  LayerState* FindLayer(UInt32 destination) const { return mInstrument->GetLayer(destination >> 8 & 0xFFF); }
+  /// That of a mapped parameter, or null.
+  ConnectionState* FindConnection(UInt32 parameter) const;
+  QLRef CopyMappedName(UInt32 parameter) const;
+  void RestoreParameterMappings();
+
   RenderGate& Gate() override { return mGate; }
-  void TellHost(UInt32 property, UInt32 scope, UInt32 element) override { mTellHost(property, scope, element); }
+  void TellListeners(UInt32 property, UInt32 scope, UInt32 element) override { mTellHost(property, scope, element); }
 
   RenderGate& mGate;
   const HostListener mTellHost;

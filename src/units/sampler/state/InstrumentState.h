@@ -1,8 +1,6 @@
 #pragma once
 
-#include <map>
-
-#include "units/sampler/banks/DlsCollection.h"
+#include "units/sampler/samples/SampleTable.h"
 #include "units/sampler/state/LayerState.h"
 
 class GlobalState;
@@ -16,11 +14,12 @@ class InstrumentState final : public SamplerState {
 
   // For renders.
 
-  using Layers = std::vector<Held<LayerState>>;
-  const Layers& GetLayers() const { return *mLayers.ForRender(); }
+  /// As long as the items of a layer.
+  const StateList<LayerState>& Layers() const { return *mLayers.ForRender(); }
   /// The layers that a key and velocity make sound, as many as there is room for.
   UInt32 GetMatchingLayers(UInt32 key, UInt32 velocity, std::span<LayerState*> outLayers) const;
 
+  Setting<kMIDIMode> midiMode{0};
   Setting<kOutput> output;
   Setting<kCoarseTune> coarseTune;
   Setting<kFineTune> fineTune;
@@ -32,10 +31,16 @@ class InstrumentState final : public SamplerState {
 
   // For control threads. They throw a status for what cannot be done, and leave the instrument as it was.
 
+  void Notify(UInt32 property) override;
+
   /// A sine, unless there are layers.
   void Initialize();
   /// Replaces layers, samples and name by those of a bank's instrument.
-  void LoadDlsInstrument(QLURLRef bank, UInt32 bankNumber, UInt32 program);
+  void LoadDlsInstrument(QLURLRef bankURL, UInt32 bankNumber, UInt32 program);
+  void Save(HvQLDictionary& preset) const;
+  /// The files that the instrument needs stand beside it in a preset.
+  void SaveFiles(HvQLDictionary& files) const { mSamples.SaveFiles(files); }
+  void Restore(const HvQLDictionary& preset, const HvQLDictionary& files);
 
   LayerState& AddLayer();
   void RemoveLayer(UInt32 elementID);
@@ -46,10 +51,21 @@ class InstrumentState final : public SamplerState {
   /// Returns the identifier by which zones name it.
   UInt32 AddSample(QLURLRef url);
   void RemoveSample(UInt32 sampleID);
-  std::vector<UInt32> GetSampleIDs() const;
+  std::vector<UInt32> GetSampleIDs() const { return mSamples.IDs(); }
   /// Silence when there is none.
   Held<const Sample> GetSample(UInt32 sampleID) const;
 
  private:
-  Published<Layers> mLayers;
+  /// Makes layers that play other samples. When that succeeds, both take the place of those that there are.
+  template <class MakeLayers>
+  void Replace(SampleTable samples, MakeLayers&& makeLayers);
+
+  void Remove(UInt32 id);
+  AUSamplerSampleInfo GetSampleInfo(UInt32 scope, UInt32 sampleID) const;
+  QLTypeRef GetAttachedObject() const { return mAttachedObject; }
+  void SetAttachedObject(QLTypeRef object) { mAttachedObject = QLRef::Retain(object); }
+
+  Published<StateList<LayerState>> mLayers;
+  SampleTable mSamples;
+  QLRef mAttachedObject;
 };

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "units/sampler/state/ConnectionState.h"
+#include "units/sampler/state/EnvelopeState.h"
 #include "units/sampler/state/ZoneState.h"
 #include "utility/TRandom.h"
 
@@ -17,13 +18,16 @@ inline constexpr SettingKind<UInt32> kZoneSelection{
     kSamplerProperty_ZoneSelection, "zone select", kSamplerZones_All, kSamplerZones_All, kSamplerZones_AtRandom,
     SettingKind<UInt32>::kRefuse};
 
+template <class State>
+using StateList = std::vector<Held<State>>;
+
 /// The items of a layer of which there can be many.
 struct LayerItems {
-  std::vector<Held<ZoneState>> zones;  // by their keys
-  std::vector<Held<EnvelopeState>> envelopes;
-  std::vector<Held<LFOState>> lfos;
+  StateList<ZoneState> zones;  // by their keys
+  StateList<EnvelopeState> envelopes;
+  StateList<LFOState> lfos;
   /// Those that move a modulator come before those that it moves.
-  std::vector<Held<ConnectionState>> connections;
+  StateList<ConnectionState> connections;
 };
 
 /// One sound of the instrument: zones that share everything else.
@@ -37,7 +41,7 @@ class LayerState final : public SamplerState {
 
   // For renders.
 
-  /// Until the end of the render's pass.
+  /// Until the end of the render's pass. Control threads have them until they change them.
   const LayerItems& Items() const { return *mItems.ForRender(); }
   OscillatorState& Oscillator() const { return *mOscillator; }
   LPFilterState& Filter() const { return *mFilter; }
@@ -62,12 +66,14 @@ class LayerState final : public SamplerState {
 
   // For control threads. They throw a status for what cannot be done.
 
+  void Notify(UInt32 property) override;
+
   /// A zone with the default sample, an envelope, an LFO and the usual connections.
   void AddDefaults();
-  /// Everything but the zones.
-  void LoadFromRegion(const DlsRegion& region);
-  void AddZoneFromRegion(const DlsRegion& region, UInt32 sampleID);
+  /// The first region gives the sound, and each a zone.
+  void LoadFromRegions(std::span<const DlsRegion* const> regions);
   void Save(HvQLDictionary& preset) const;
+  /// To a new layer.
   void Restore(const HvQLDictionary& preset);
 
   ZoneState& AddZone(UInt32 sampleID);
@@ -85,6 +91,12 @@ class LayerState final : public SamplerState {
   void SortConnections();
 
  private:
+  void ListChanged(UInt32 property);
+  void Publish(LayerItems items);
+  /// Of the layer's own items, named as those of layer 0.
+  void AddOwnConnection(LayerItems& items, AUSamplerConnectionData data);
+  bool HasSource(UInt32 source) const;
+
   Published<LayerItems> mItems;
   const Held<OscillatorState> mOscillator;
   const Held<LPFilterState> mFilter;

@@ -43,6 +43,7 @@ class SamplerState : public RefCounted {
     // How presets keep a setting. Null for other properties.
     void (*save)(const SamplerState& state, HvQLDictionary& preset) = nullptr;
     void (*restore)(SamplerState& state, const HvQLDictionary& preset) = nullptr;
+    void (*reset)(SamplerState& state) = nullptr;
   };
   using PropertyRow = ::PropertyRow<SamplerState, PropertyRules>;
 
@@ -66,9 +67,8 @@ class SamplerState : public RefCounted {
   /// Sets one of the state's own settings to the nearest allowed value, and tells the views.
   template <const auto& kind>
   void Set(Setting<kind>& setting, typename Setting<kind>::Number number) {
-    const auto allowed = Limit(kind, number);
-    if (IsEqual(setting.mNumber.exchange(allowed), allowed)) return;
-    Notify(kind.property);
+    const auto allowed = kind.Limit(number);
+    if (!(setting.mNumber.exchange(allowed) == allowed)) Notify(kind.property);
   }
 
   /// Tells the views of this state and of all below.
@@ -88,23 +88,19 @@ class SamplerState : public RefCounted {
   UInt32 Index() const { return mIndex; }
   void SetIndex(UInt32 index) { mIndex = index; }
   /// Tells the unit's listeners that a list or a mapping is another one.
-  void TellHost(UInt32 property) { TellHost(property, mScope, mIndex); }
-  virtual void TellHost(UInt32 property, UInt32 scope, UInt32 element) { mParent->TellHost(property, scope, element); }
+  void TellHost(UInt32 property) { TellListeners(property, mScope, mIndex); }
+  virtual void TellListeners(UInt32 property, UInt32 scope, UInt32 element) {
+    mParent->TellListeners(property, scope, element);
+  }
   /// Where renders and changes meet.
   virtual RenderGate& Gate() { return mParent->Gate(); }
 
   void SaveSettings(HvQLDictionary& preset) const;
+  /// Those that the preset does not have stay.
   void RestoreSettings(const HvQLDictionary& preset);
+  void ResetSettings();
 
  private:
-  template <class Number>
-  static Number Limit(const SettingKind<Number>& kind, Number number);
-  static bool IsEqual(AUSamplerRange a, AUSamplerRange b) { return a.low == b.low && a.high == b.high; }
-  template <class Number>
-  static bool IsEqual(Number a, Number b) {
-    return a == b;
-  }
-
   const UInt32 mScope;
   UInt32 mIndex;
   SamplerState* const mParent;

@@ -77,7 +77,8 @@ class ZoneState final : public ComponentState {
   };
 
   void LoadSampleInfo(const Sample& sample);
-  void CheckLoops();
+  void CheckLoop();
+  void SetLoop(bool isEnabled, UInt64 start, UInt64 end);
   void SetSampleStart(UInt64 frame);
   void SetSampleEnd(UInt64 frame);
   void SetLoopStart(UInt64 frame);
