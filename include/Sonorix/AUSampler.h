@@ -49,18 +49,18 @@ enum {
 
 enum {
   /* Of the unit, in the global scope. */
-  kSamplerProperty_BankPreset = 4100,    /* AUSamplerBankPreset: replaces the instrument; write only, as the next two */
-  kSamplerProperty_SampleFiles = 4101,   /* QLArrayRef of URLs: an instrument with a zone for each file */
-  kSamplerProperty_StopSound = 4102,     /* any value */
-  kSamplerProperty_SoundingNotes = 4104, /* read only, as the next two */
-  kSamplerProperty_KeyVelocities = 4105, /* UInt32[128]: the highest velocity that sounds on each key, or 0 */
-  kSamplerProperty_MaximumNotes = 4110,
-  kSamplerProperty_PresetFile = 4111,         /* QLURLRef of a saved state as an XML property list; write only */
+  kSamplerProperty_BankPreset = 4100,         /* AUSamplerBankPreset: replaces the instrument; write only */
+  kSamplerProperty_SampleFiles = 4101,        /* QLArrayRef of URLs: makes an instrument of the files; write only */
+  kSamplerProperty_StopSound = 4102,          /* any value; write only */
   kSamplerProperty_MIDIMode = 4103,           /* 0 or 1; the instrument has one, too */
+  kSamplerProperty_SoundingNotes = 4104,      /* read only */
+  kSamplerProperty_KeyVelocities = 4105,      /* UInt32[128]: of the keys that sound, otherwise 0; read only */
   kSamplerProperty_MappedParameters = 4106,   /* list of parameters; read only */
   kSamplerProperty_AddParameterMap = 4107,    /* AUSamplerParameterMapping */
   kSamplerProperty_RemoveParameterMap = 4108, /* the parameter */
   kSamplerProperty_ParameterMap = 4109,       /* AUSamplerParameterMapping of the element; read only */
+  kSamplerProperty_MaximumNotes = 4110,       /* read only */
+  kSamplerProperty_PresetFile = 4111,         /* QLURLRef: restores a state from an XML property list; write only */
 
   /* Of several. Those of the unit, the instrument, the layer and the zone add up, but for the output: the innermost
      counts that is set. */

@@ -126,7 +126,7 @@ class Sampler final : public AUInstrumentBase {
   std::array<UInt32, kKeys> GetKeyVelocities() const;
 
   void SendToChannel(UInt32 id, Float32 value, UInt32 offset);
-  UInt32 CountOutputChannels();
+  void CountOutputChannels();
   void MeasureOutput(UInt32 frames);
   void TellKeys();
 
@@ -144,6 +144,7 @@ class Sampler final : public AUInstrumentBase {
   KeyVelocities mLastKeys{};  // of the last render
   Latest<KeyVelocities> mKeyVelocities;
   std::array<std::atomic<Float32>, kMostChannels> mPeaks{};
+  std::atomic<UInt32> mOutputChannels{0};  // that have meters
   bool mIsSilent = true;
   std::atomic<bool> mIsActive{false};  // whether notes sounded in the last render
   std::atomic<UInt32> mActivity{0};
@@ -165,6 +166,7 @@ void Sampler::Initialize() {
   mVoices.emplace(element.Sources(), mState->ParameterMaps(), Output(0).GetStreamFormat().sampleRate);
   element.SetVoices(&*mVoices);
   SetNotes(mNotes, kMostNotes);
+  CountOutputChannels();
 }
 
 void Sampler::Cleanup() {
@@ -184,6 +186,7 @@ void Sampler::ChangeStreamFormat(UInt32 scope, UInt32 element, const HvStreamBas
                                  const HvStreamBasicDescription& format) {
   if (scope != kUnitScope_Output && scope != kUnitScope_Global) Throw(kUnitError_InvalidScope);
   AUInstrumentBase::ChangeStreamFormat(scope, element, previous, format);
+  CountOutputChannels();
   if (element != 0 || format.sampleRate == previous.sampleRate || !mVoices) return;
   mVoices->SetSampleRate(format.sampleRate);
   mState->Notify(kUnitProperty_SampleRate);
@@ -311,12 +314,11 @@ void Sampler::LoadSampleFiles(QLArrayRef urls) {
   }
   if (samples.empty()) Throw(status);
 
-  const StateList<LayerState> old = instrument.Layers();
+  while (!instrument.Layers().empty()) instrument.RemoveLayer(instrument.Layers().front()->GetElementID());
   LayerState& layer = instrument.AddLayer();
   const UInt32 defaultZone = layer.Items().zones.front()->GetElementID();
   for (const UInt32 sample : samples) layer.AddZone(sample);
   layer.RemoveItem(defaultZone);
-  for (const Held<LayerState>& each : old) instrument.RemoveLayer(each->GetElementID());
   for (const UInt32 sample : instrument.GetSampleIDs()) {
     if (sample != kSampler_DefaultSample && std::ranges::find(samples, sample) == samples.end()) {
       instrument.RemoveSample(sample);
@@ -386,7 +388,7 @@ Float32 Sampler::GetParameter(UInt32 id, UInt32 scope, UInt32 element) {
   if (element != 0) Throw(kUnitError_InvalidElement);
   if (id == kSamplerParameter_Activity) return mIsActive ? static_cast<Float32>(1 + mActivity++ % 2) : 0;
   if (IsPerformanceParameter(id)) return *mState->ParameterMaps().GetControlSource(id);
-  if (const UInt32 channel = id - kSamplerParameter_OutputLevel; channel < CountOutputChannels()) {
+  if (const UInt32 channel = id - kSamplerParameter_OutputLevel; channel < mOutputChannels) {
     const Float32 peak = mPeaks[channel];
     return peak == 0 ? kLowestLevel : 20 * std::log10(peak);
   }
@@ -399,7 +401,7 @@ void Sampler::SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 valu
   if (scope == kUnitScope_Group) return SendToChannel(id, value, bufferOffset);
   if (scope == kUnitScope_Global) {
     if (IsPerformanceParameter(id)) return mState->ParameterMaps().SetParameter(id, value);
-    if (id - kSamplerParameter_OutputLevel < CountOutputChannels()) Throw(kUnitError_PropertyNotWritable);
+    if (id - kSamplerParameter_OutputLevel < mOutputChannels) Throw(kUnitError_PropertyNotWritable);
     if (std::ranges::find(kParameters, id, &AUParameterRow::id) == std::end(kParameters)) {
       Throw(kUnitError_InvalidParameter);
     }
@@ -424,12 +426,12 @@ void Sampler::SendToChannel(UInt32 id, Float32 value, UInt32 offset) {
   }
 }
 
-UInt32 Sampler::CountOutputChannels() {
+void Sampler::CountOutputChannels() {
   UInt32 channels = 0;
   for (AUElement& output : Outputs().Elements()) {
     channels += output.AsIOElement()->GetStreamFormat().channelsPerFrame;
   }
-  return std::min(channels, kMostChannels);
+  mOutputChannels = std::min(channels, kMostChannels);
 }
 
 std::vector<UInt32> Sampler::GetParameterList(UInt32 scope) {
@@ -437,7 +439,7 @@ std::vector<UInt32> Sampler::GetParameterList(UInt32 scope) {
   std::vector<UInt32> list;
   for (const AUParameterRow& row : kParameters) list.push_back(row.id);
   for (UInt32 i = 0; i < ParameterMapManager::kParameters; ++i) list.push_back(kSamplerParameter_Performance + i);
-  for (UInt32 i = 0; i < CountOutputChannels(); ++i) list.push_back(kSamplerParameter_OutputLevel + i);
+  for (UInt32 i = 0; i < mOutputChannels; ++i) list.push_back(kSamplerParameter_OutputLevel + i);
   return list;
 }
 
@@ -446,7 +448,7 @@ AudioUnitParameterInfo Sampler::GetParameterInfo(UInt32 scope, UInt32 id) {
   if (id == kSamplerParameter_Activity) return Describe(kActivity);
   if (IsPerformanceParameter(id)) return mState->GetPerformanceParameterInfo(id);
   const UInt32 channel = id - kSamplerParameter_OutputLevel;
-  if (channel >= CountOutputChannels()) return AUInstrumentBase::GetParameterInfo(scope, id);
+  if (channel >= mOutputChannels) return AUInstrumentBase::GetParameterInfo(scope, id);
   AudioUnitParameterInfo info = Describe(kOutputLevel);
   info.clumpID = kOutputClump;
   info.nameString = QLStringCreateWithFormat("%s %u", kOutputLevel.name, channel);
