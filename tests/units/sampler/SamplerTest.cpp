@@ -276,6 +276,43 @@ TEST_F(SamplerTest, NotesMakeRoomForOthers) {
   }
 }
 
+TEST_F(SamplerTest, KeysGateNotesAsTheLayerSays) {
+  const struct {
+    UInt32 gate;
+    bool soundsBefore, soundsAfter;  // the key is released
+  } cases[] = {{kSamplerGate_UntilRelease, true, false},
+               {kSamplerGate_Always, true, true},
+               {kSamplerGate_FromRelease, false, true}};
+  for (const auto& [gate, soundsBefore, soundsAfter] : cases) {
+    EXPECT_EQ(mUnit.Set(kSamplerProperty_GateMode, gate, kSamplerScope_Layer), 0);
+    Send(0x90, 69, 127);
+    EXPECT_EQ(Peak(Render(1024)) > 0.1f, soundsBefore) << gate;
+    Send(0x80, 69, 0, 256);
+    const Signal released = Render(512);
+    EXPECT_EQ(Peak(std::span(released).first(256)) > 0.1f, soundsBefore) << gate;
+    EXPECT_EQ(Peak(std::span(released).subspan(320)) > 0.1f, soundsAfter) << gate;
+    Silence();
+    EXPECT_EQ(SoundingNotes(), 0u) << gate;
+  }
+}
+
+TEST_F(SamplerTest, LoopsCanEndWithTheKey) {
+  constexpr UInt32 kSampleFrames = 12'000;
+  const auto setItem = [&](UInt32 item, UInt32 property, auto value) {
+    EXPECT_EQ(mUnit.Set(property, value, kSamplerScope_LayerItem, item), 0);
+  };
+  setItem(kSamplerItem_Zone, kSamplerProperty_LoopingMode, UInt32{kSamplerLooping_UntilRelease});
+  setItem(kSamplerItem_Envelope, kSamplerProperty_ReleaseTime, 60.0f);
+  Send(0x90, 69, 127);
+  Render(3 * kSampleFrames);
+  EXPECT_GT(Peak(Render(512)), 0.1f);
+  Send(0x80, 69, 0);
+  Render(kSampleFrames / 2);
+  EXPECT_GT(Peak(Render(512)), 0.1f);
+  Render(kSampleFrames);
+  EXPECT_EQ(SoundingNotes(), 0u);
+}
+
 TEST_F(SamplerTest, SoundingNotesFollowChanges) {
   const auto setItem = [&](UInt32 item, UInt32 property, auto value) {
     EXPECT_EQ(mUnit.Set(property, value, kSamplerScope_LayerItem, item), 0);

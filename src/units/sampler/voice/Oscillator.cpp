@@ -23,7 +23,10 @@ void Oscillator::Stop() {
 }
 
 bool Oscillator::SetPath(const SampleStream::Path& path) {
-  if (mStream) return true;
+  if (mStream) {
+    if (!path.isLooping) mStream->LeaveLoop();
+    return true;
+  }
   mPath = path;
   return mWalk.position < static_cast<Float64>(path.isLooping ? path.loopEnd + 1 : path.end);
 }

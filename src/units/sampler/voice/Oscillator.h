@@ -11,7 +11,8 @@ class Oscillator {
   /// False when no stream is free.
   bool Start(const Held<const Sample>& sample, SampleStreams& streams, const SampleStream::Path& path);
   void Stop();
-  /// Takes another way from where it is. A streamed sample goes on as it began. False when the way does not lead on.
+  /// Takes another way from where it is. A streamed sample can only leave its loop. False when the way does not lead
+  /// on.
   bool SetPath(const SampleStream::Path& path);
   /// Plays on behind the loop.
   void LeaveLoop();

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr UInt32 kMostConnections = 120;  // of a layer
+constexpr UInt32 kMostConnections = 256;  // of a layer: as many as have numbers of their own
 constexpr UInt32 kUnitParameters = 4;     // which move every voice
 
 constexpr UInt32 KindOf(UInt32 elementID) { return elementID & 0xF0000000; }

@@ -9,8 +9,6 @@ VoicePool::VoicePool(const MIDIControlDelegate& controls, const ParameterMapMana
       mVoices(new VoiceZone[kZones]) {
   LPFilter::Prepare();
   SampleLoops::Get();
-  // What voices let go last is deleted there. The first work starts a thread, which a render must not.
-  dispatch_async(dispatch_get_global_queue(DispatchPriority::kDefault), [] {});
   for (UInt32 i = kZones; i-- > 0;) mFree.push_back(&mVoices[i]);
 }
 
