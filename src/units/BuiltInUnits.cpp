@@ -2,7 +2,8 @@
 
 extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kRemoteIOUnit, kVoiceIOUnit, kMultiChannelMixerUnit,
     k3DMixerUnit, kSamplerUnit;
-extern const BuiltInUnit kScheduledSoundPlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit, kVarispeedUnit;
+extern const BuiltInUnit kScheduledSoundPlayerUnit, kAudioFilePlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit,
+    kVarispeedUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
     kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit;
@@ -19,6 +20,7 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
 
       // Players.
       &kScheduledSoundPlayerUnit,
+      &kAudioFilePlayerUnit,
       &kSimpleTimeUnit,
       &kOverlapAddTimeUnit,
       &kVarispeedUnit,
