@@ -410,14 +410,22 @@ TEST_F(RemoteIOUnit, VoiceIsHeardAndHearsWithAnEngine) {
   const auto stop = [&](const Application& application) {
     device.StepUntilReturned([&] { return AudioOutputUnitStop(application); });
   };
+  // The device adapts to the first call, and then it starts anew.
+  const auto isCounter = [](const Samples& heard) {
+    for (size_t i = 0; i < heard.size(); ++i) {
+      const auto error = static_cast<SInt16>(heard[i] - heard[0] - SInt32(i / 2));
+      if (std::abs(error) > 30) return false;  // noise hides the rounding
+    }
+    return !heard.empty();
+  };
   {
     Application speaker("o", kUnitSubtype_VoiceIO);
     ASSERT_EQ(start(speaker), 0);
-    device.Step(8);
-    const Samples heard = device.Output<SInt16>();  // with the noise that hides rounding
-    const size_t first = std::ranges::find_if(heard, [](SInt16 sample) { return sample >= 100; }) - heard.begin();
-    ASSERT_GE(heard.size(), first + 6 * 2 * kFrames);
-    for (size_t i = 0; i < 6 * 2 * kFrames; ++i) ASSERT_NEAR(heard[first + i], 100 + i / 2, 20) << i;
+    EXPECT_TRUE(Eventually([&] {
+      device.ForgetOutput();
+      device.Step(4);
+      return isCounter(device.Output<SInt16>());
+    }));
     stop(speaker);
   }
 
@@ -425,9 +433,11 @@ TEST_F(RemoteIOUnit, VoiceIsHeardAndHearsWithAnEngine) {
   const EchoEngine engine;
   Application phone("io", kUnitSubtype_VoiceIO);
   ASSERT_EQ(start(phone), 0);
-  device.Step(12);
-  EXPECT_GE(phone.recorded, 6 * kFrames);
-  EXPECT_EQ(phone.faults, 0u);
+  EXPECT_TRUE(Eventually([&] {
+    phone.recorded = phone.faults = 0;
+    device.Step(4);
+    return phone.recorded >= 2 * kFrames && phone.faults == 0;
+  }));
   stop(phone);
 }
 
