@@ -39,6 +39,7 @@ enum {
   kUnitSubtype_VoiceIO = 0x7670696F,           /* 'vpio': the same for talk, without echo */
   kUnitSubtype_MultiChannelMixer = 0x6D636D78, /* 'mcmx': a mixer unit with any number of inputs */
   kUnitSubtype_3DMixer = 0x3364656D,           /* '3dem': a mixer unit that places sounds round the listener */
+  kUnitSubtype_Sampler = 0x73616D70,           /* 'samp': a music device that plays recorded sounds; see AUSampler.h */
 
   /* Generators. */
   kUnitSubtype_ScheduledSoundPlayer = 0x7373706C, /* 'sspl': plays audio in memory at exact times */
@@ -167,6 +168,7 @@ enum {
   kParameterUnit_Rate = 7,
   kParameterUnit_Hertz = 8,
   kParameterUnit_Cents = 9,
+  kParameterUnit_RelativeSemitones = 10,
   kParameterUnit_Decibels = 13,
   kParameterUnit_LinearGain = 14,
   kParameterUnit_Degrees = 15,
@@ -307,6 +309,16 @@ enum {
   kNBandEQParameter_Frequency = 3000,  /* hertz */
   kNBandEQParameter_Gain = 4000,       /* dB */
   kNBandEQParameter_Bandwidth = 5000   /* octaves */
+};
+
+enum {
+  kSamplerParameter_Activity = 800,     /* 0 in silence, then by turns 1 and 2; read only */
+  kSamplerParameter_Gain = 900,         /* dB, not above 0 */
+  kSamplerParameter_CoarseTuning = 901, /* semitones */
+  kSamplerParameter_FineTuning = 902,   /* cents */
+  kSamplerParameter_Pan = 903,          /* -100 is left, 100 is right */
+  kSamplerParameter_OutputLevel = 950,  /* dB, read only; the number of an output channel is added */
+  kSamplerParameter_Performance = 1000  /* 0 to 1: the first of eight that an instrument gives a meaning */
 };
 
 enum {

@@ -1,7 +1,7 @@
 #include "units/framework/BuiltInUnits.h"
 
 extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kRemoteIOUnit, kVoiceIOUnit, kMultiChannelMixerUnit,
-    k3DMixerUnit;
+    k3DMixerUnit, kSamplerUnit;
 extern const BuiltInUnit kScheduledSoundPlayerUnit, kAudioFilePlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit,
     kVarispeedUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
@@ -16,6 +16,7 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kVoiceIOUnit,
       &kMultiChannelMixerUnit,
       &k3DMixerUnit,
+      &kSamplerUnit,
 
       // Players.
       &kScheduledSoundPlayerUnit,

@@ -6,6 +6,7 @@
 #include "Sonorix/AudioQueue.h"
 #include "platform/dispatch/Dispatch.h"
 #include "queue/service/core/SessionCallbacks.h"
+#include "utility/MediaServer.h"
 #include "utility/XLog.h"
 
 namespace {
@@ -40,6 +41,13 @@ void CheckAccess(const MessageSender& sender, const StreamDescPair& formats) {
   const bool encodes = formats.source.IsPCM();
   ThrowIfError(ValidateCodecAccess(sender, encodes ? kComponentType_Encoder : kComponentType_Decoder,
                                    (encodes ? formats.destination : formats.source).formatID, 0));
+}
+
+/// Names the server also while there is no block.
+SharedABLToken TokenOf(const SharedAudioBufferList& list) {
+  SharedABLToken token = list.GetToken();
+  token.creator = gMediaServerProcessID;
+  return token;
 }
 
 bool RunsInHardware(AudioConverterRef converter) {
@@ -109,22 +117,20 @@ void RemoteConverterClient::Block::Reserve(UInt64 size, const ClientLimits& limi
 }
 
 void RemoteConverterClient::StartFill(const FillBuffer::In& request) {
-  if (mIsFilling.exchange(true)) return TellResult({request.cookie, kParameterError, 0, {}});
+  if (mIsFilling.exchange(true)) {
+    SendCallback<FillBufferComplete>(GetPort(), {request.cookie, kParameterError, 0, {gMediaServerProcessID, 0, 0}});
+    return;
+  }
   dispatch_async(dispatch_get_global_queue(DispatchPriority::kDefault), [self = shared_from_this(), request] {
     FillBufferComplete::In result = {request.cookie, kNoError, 0, {}};
     {
       const HvMutex::Locker lock(self->mMutex);
       result.status = CatchStatus(kMemoryFullError, -1, [&] { return self->Fill(request, result.packets); });
-      result.block = self->mOutput.list.GetToken();
+      result.block = TokenOf(self->mOutput.list);
     }
     self->mIsFilling = false;  // the client may ask again as soon as he hears
-    self->TellResult(result);
+    SendCallback<FillBufferComplete>(self->GetPort(), result);
   });
-}
-
-void RemoteConverterClient::TellResult(FillBufferComplete::In result) {
-  result.block.creator = getpid();
-  SendCallback<FillBufferComplete>(GetPort(), result);
 }
 
 OSStatus RemoteConverterClient::Fill(const FillBuffer::In& request, UInt32& outPackets) {
@@ -161,8 +167,7 @@ OSStatus RemoteConverterClient::Fill(const FillBuffer::In& request, UInt32& outP
 /// The input procedure of the converter. What the client says of his packets is not believed.
 OSStatus RemoteConverterClient::GetInput(UInt32& ioPackets, AudioBufferList& ioData,
                                          AudioStreamPacketDescription** outDescriptions) {
-  SharedABLToken block = mInput.list.GetToken();
-  block.creator = getpid();
+  const SharedABLToken block = TokenOf(mInput.list);
   const UInt32 wanted = std::exchange(ioPackets, 0);
   ProvideInput::Out given{};
   MessageMemory carried;

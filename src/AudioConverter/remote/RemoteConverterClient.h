@@ -50,7 +50,6 @@ class RemoteConverterClient final : public XMachServer::Client,
   void AskForHardware();
   OSStatus ReportHardware(bool isInUse);
   OSStatus Fill(const AudioConverterIPC::FillBuffer::In& request, UInt32& outPackets);
-  void TellResult(AudioConverterCallbacks::FillBufferComplete::In result);
   OSStatus GetInput(UInt32& ioPackets, AudioBufferList& ioData, AudioStreamPacketDescription** outDescriptions);
   void TakeCarriedInput(ByteSpan bytes);
 

@@ -103,6 +103,20 @@ TEST_F(RemoteConverter, HandsOnPropertiesErrorsAndResets) {
   EXPECT_EQ(AudioConverterReset(converter), 0);
   const Bytes rest(samples.begin() + 21 * 4, samples.end());
   EXPECT_EQ(DecodeAll(converter, {ToyCodec::Pack(samples, 2)}, 64, 2), rest);
+
+  // A buffer for each channel from now on.
+  EXPECT_EQ(AudioConverterReset(converter), 0);
+  const AudioStreamBasicDescription planar = Format{44100, Format::kInt16, 2, false};
+  EXPECT_EQ(AudioConverterSetProperty(converter, kConverterProperty_DestinationFormat, sizeof planar, &planar), 0);
+  PacketReader reader = {ToyCodec::Pack(samples, 2)};
+  Bytes left(40), right(40);
+  BufferListStorage list(planar);
+  list[0] = {1, 40, left.data()};
+  list[1] = {1, 40, right.data()};
+  UInt32 frames = 20;
+  EXPECT_EQ(AudioConverterFillComplexBuffer(converter, PacketReader::Read, &reader, &frames, &list.List(), nullptr), 0);
+  EXPECT_EQ(frames, 20u);
+  EXPECT_TRUE(std::equal(right.begin(), right.begin() + 2, samples.begin() + 21 * 4 + 2));
   EXPECT_EQ(AudioConverterDispose(converter), 0);
   EXPECT_EQ(Ask("count"), "0 0");
 }
