@@ -1,5 +1,7 @@
 #include "support/ToyCodec.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 #include <numeric>
@@ -7,6 +9,8 @@
 #include "units/framework/AudioComponentPluginMgr.h"
 
 namespace {
+
+constexpr UInt32 kAbandon = SONORIX_4CC("abtd");
 
 template <class Value>
 std::vector<UInt8> AsBytes(const std::vector<Value>& values) {
@@ -95,7 +99,7 @@ void ToyCodec::Restart() {
   mPackets.clear();
   mSamples.assign(kLeadingFrames * FrameBytes(), 0);
   mEncoded = 0;
-  mEnded = false;
+  mEnded = mIsAbandoned = false;
 }
 
 std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
@@ -128,6 +132,7 @@ std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
     case kCodecProperty_MinimumOutputPackets:
       return number(2);
     case kCodecProperty_VariablePacketSizes:
+    case kAbandon:
       return number(1);
     case kCodecProperty_PrimeInfo:
       return AsBytes(std::vector<UInt32>{mIsDecoder ? 0 : kLeadingFrames, 0});
@@ -158,7 +163,11 @@ OSStatus ToyCodec::Get(Self* self, UInt32 propertyID, UInt32* ioSize, void* outV
   return 0;
 }
 
-OSStatus ToyCodec::Set(Self*, UInt32 propertyID, UInt32, const void*) {
+OSStatus ToyCodec::Set(Self* self, UInt32 propertyID, UInt32, const void*) {
+  if (propertyID == kAbandon) {
+    static_cast<ToyCodec*>(self)->mIsAbandoned = true;
+    return 0;
+  }
   const bool isKnown = propertyID == kCodecProperty_PrimeInfo ||
                        (propertyID == kCodecProperty_CurrentOutputFormat && sWishes.listsOutputs);
   return isKnown ? 0 : kCodecError_UnknownProperty;
@@ -214,6 +223,8 @@ OSStatus ToyCodec::Produce(Self* self, void* data, UInt32* ioSize, UInt32* ioPac
                            AudioStreamPacketDescription* outDescriptions, UInt32* outStatus) {
   if (sWishes.failure != 0) return sWishes.failure;
   auto& codec = *static_cast<ToyCodec*>(self);
+  sIsWorking = sWishes.worksForLong;
+  for (int i = 0; i < 10'000 && sIsWorking && !codec.mIsAbandoned; ++i) usleep(1000);
   auto* out = static_cast<UInt8*>(data);
   const UInt32 room = *ioSize;
   const UInt32 wanted = *ioPackets;
