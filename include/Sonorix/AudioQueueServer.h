@@ -54,6 +54,12 @@ SONORIX_EXPORT SInt32 AudioQueueServerInit(QLRunLoopRef runLoop, const AudioSess
 /* Ends all queues and returns when nothing more runs. */
 SONORIX_EXPORT void AudioQueueServerTeardown(void);
 
+/* The same for applications' I/O units alone, on another run loop. AudioQueueServerInit has them served with the
+ * queues. */
+SONORIX_EXPORT SInt32 AURemoteIOServerInit(QLRunLoopRef runLoop);
+SONORIX_EXPORT SInt32 AURemoteIOServerSetActive(void); /* does nothing */
+SONORIX_EXPORT void AURemoteIOServerTeardown(void);
+
 /* The options may be null. Waits for fades: not for a thread that serves others. Returns 0. */
 SONORIX_EXPORT SInt32 SonorixServerHandleInterruption(SInt32 process, SInt32 command, QLDictionaryRef options);
 
