@@ -16,6 +16,8 @@
 #include <Sonorix/AudioFormat.h>
 #include <Sonorix/AudioQueue.h>
 #include <Sonorix/AudioQueueServer.h>
+#include <Sonorix/AudioServices.h>
+#include <Sonorix/AudioSession.h>
 #include <Sonorix/AudioUnit.h>
 #include <Sonorix/ExtAudioFile.h>
 #include <Sonorix/HvShow.h>
@@ -23,5 +25,6 @@
 #include <Sonorix/MediaServer.h>
 #include <Sonorix/MixerEngine.h>
 #include <Sonorix/MusicPlayer.h>
+#include <Sonorix/UISound.h>
 
 #endif

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Sonorix/AudioSession.h"
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"
 #include "units/io/AURemoteIOThread.h"
@@ -53,6 +54,7 @@ void AURemoteIO::PostConstructor() {
   ThrowIfError(mCallbacks.CreateMachPort());
   mCallbacks.AttachToQueueAndSource(mCallbacks.GetMachPort(), kRemoteIONotices,
                                     dispatch_get_global_queue(DispatchPriority::kHigh));
+  AudioSessionCreateForPID();
   RIOServer::Get().AddAU(*this);
   Connect(1);  // when there is no server yet, Initialize waits for one
 }
