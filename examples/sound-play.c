@@ -6,6 +6,7 @@
 
 #include <Sonorix/Sonorix.h>
 #include <signal.h>
+#include <stdatomic.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <unistd.h>
@@ -17,6 +18,7 @@ typedef struct Player {
   SInt64 nextPacket;
   UInt32 packetsPerBuffer;
   int isDone; /* all packets are enqueued */
+  _Atomic OSStatus status;
 } Player;
 
 static void Check(OSStatus status, const char* what) {
@@ -35,9 +37,10 @@ static void FillBuffer(void* userData, AudioQueueRef queue, AudioQueueBufferRef 
   Player* player = userData;
   if (player->isDone) return;
   UInt32 bytes = buffer->capacity, packets = player->packetsPerBuffer;
-  AudioFileReadPacketData(player->file, 0, &bytes, buffer->packetDescriptions, player->nextPacket, &packets,
-                          buffer->data);
-  if (packets == 0) {
+  OSStatus status = AudioFileReadPacketData(player->file, 0, &bytes, buffer->packetDescriptions, player->nextPacket,
+                                            &packets, buffer->data);
+  if (status != 0 || packets == 0) {
+    player->status = status;
     player->isDone = 1;
     AudioQueueStop(queue, 0); /* when all is heard */
     return;
@@ -45,7 +48,8 @@ static void FillBuffer(void* userData, AudioQueueRef queue, AudioQueueBufferRef 
   player->nextPacket += packets;
   buffer->byteSize = bytes;
   buffer->packetDescriptionCount = buffer->packetDescriptionCapacity ? packets : 0;
-  AudioQueueEnqueueBuffer(queue, buffer, 0, NULL);
+  status = AudioQueueEnqueueBuffer(queue, buffer, 0, NULL);
+  if (status != 0) player->status = status;
 }
 
 /* Compressed formats need their magic cookie. */
@@ -113,12 +117,13 @@ int main(int argc, char** argv) {
           "make a buffer");
     FillBuffer(&player, queue, buffer);
   }
+  Check(player.status, "read the file");
   if (player.nextPacket == 0) return printf("there is nothing to play\n"), 0;
   Check(AudioQueueStart(queue, NULL), "play");
 
   UInt32 isRunning = 1;
   OSStatus status = 0;
-  while (isRunning && status == 0 && !gInterrupted) {
+  while (isRunning && status == 0 && player.status == 0 && !gInterrupted) {
     AudioTimeStamp now;
     if (AudioQueueGetCurrentTime(queue, 0, &now, NULL) == 0) {
       printf("\r%5.1f of %.1f s", now.sampleTime < 0 ? 0 : now.sampleTime / format.sampleRate, seconds);
@@ -129,7 +134,10 @@ int main(int argc, char** argv) {
     status = AudioQueueGetProperty(queue, kQueueProperty_IsRunning, &isRunning, &size);
   }
   printf("\n");
-  if (!gInterrupted) Check(status, "reach the media server any more");
+  if (!gInterrupted) {
+    Check(status, "reach the media server any more");
+    Check(player.status, "play the rest");
+  }
   AudioQueueDispose(queue, 1);
   AudioFileClose(player.file);
   return 0;

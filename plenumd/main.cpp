@@ -15,7 +15,8 @@ constexpr const char* kHelp = R"(plenumd - the media server: plays and records f
 It runs until it gets SIGTERM or SIGINT. These settings are read from the environment:
 
   SONORIX_DEVICE        alsa, alsa:NAME          a sound card; the default one when nothing is set
-                        file:OUT.wav[,IN.wav]    plays into a file and records from another
+                        file:OUT.wav[,IN.wav]    plays into a file and records from another;
+                                                 write \, for a comma in a name
                         null                     keeps time in silence
   SONORIX_RUNTIME_DIR   where applications find the server; theirs must be the same.
                         $XDG_RUNTIME_DIR/sonorix or /tmp/sonorix-<user> when nothing is set

@@ -14,7 +14,11 @@ enum {
 };
 
 /* Who changes its state. Other services add kinds of their own. */
-enum { kPlayStateReporter_RecordingQueue = 1, kPlayStateReporter_PlaybackQueue = 2 };
+enum {
+  kPlayStateReporter_RecordingQueue = 1,
+  kPlayStateReporter_PlaybackQueue = 2,
+  kPlayStateReporter_HardwareConverter = 4
+};
 
 /* What the server asks its host, on any thread. Null answers: all may play and use hardware codecs, each process for
    itself. */
@@ -53,6 +57,12 @@ SONORIX_BEGIN
 SONORIX_EXPORT SInt32 AudioQueueServerInit(QLRunLoopRef runLoop, const AudioSessionCallbacks* callbacks);
 /* Ends all queues and returns when nothing more runs. */
 SONORIX_EXPORT void AudioQueueServerTeardown(void);
+
+/* The same for applications' I/O units alone, on another run loop. AudioQueueServerInit has them served with the
+ * queues. */
+SONORIX_EXPORT SInt32 AURemoteIOServerInit(QLRunLoopRef runLoop);
+SONORIX_EXPORT SInt32 AURemoteIOServerSetActive(void); /* does nothing */
+SONORIX_EXPORT void AURemoteIOServerTeardown(void);
 
 /* The options may be null. Waits for fades: not for a thread that serves others. Returns 0. */
 SONORIX_EXPORT SInt32 SonorixServerHandleInterruption(SInt32 process, SInt32 command, QLDictionaryRef options);

@@ -34,6 +34,8 @@ enum {
   /* Subtypes. */
   kUnitSubtype_FormatConverter = 0x636F6E76,   /* 'conv': of the type with that name */
   kUnitSubtype_GenericOutput = 0x67656E72,     /* 'genr': an output unit that the application renders itself */
+  kUnitSubtype_RemoteIO = 0x72696F63,          /* 'rioc': an output unit that plays and records */
+  kUnitSubtype_VoiceIO = 0x7670696F,           /* 'vpio': the same for talk, without echo */
   kUnitSubtype_MultiChannelMixer = 0x6D636D78, /* 'mcmx': a mixer unit with any number of inputs */
   kUnitSubtype_3DMixer = 0x3364656D,           /* '3dem': a mixer unit that places sounds round the listener */
 
@@ -417,6 +419,37 @@ enum {
                                                    or host time; a sample time below 0 is that of the next render */
   kUnitProperty_PlayTime = 3302,                /* AudioTimeStamp: the sample time on the player's timeline, or -1 */
   kUnitProperty_LastRenderSampleTime = 0x6C727374 /* 'lrst', Float64 */
+};
+
+/* More of them, of the units that play and record through the media server. Bus 0 is the output, bus 1 the input, which
+   is off at first. Both take any format from the application, and a sample rate of 0 is the device's. What belongs to a
+   side is found at the device's end of it: for the output in the output scope, element 0, for the input in the input
+   scope, element 1. */
+enum {
+  kUnitProperty_SideLevelsInDecibels = 1892, /* AudioQueueLevelMeterState[]: of the device's channels */
+  kUnitProperty_SideLevels = 1893,           /* the same, linear */
+  kUnitProperty_SideMetering = 1894,         /* UInt32 */
+  kUnitProperty_SideBypass = 1895,           /* UInt32: no sound passes */
+  kUnitProperty_SideEnabled = 2003,          /* UInt32: while the unit is not initialized */
+  kUnitProperty_InputAvailable = 2005,       /* AURenderCallbackRecord: is called with the time and the number of frames
+                                                that AudioUnitRender can fetch from bus 1 meanwhile */
+  kUnitProperty_VoiceActivityChannels = 67890 /* UInt32: up to 2; write only */
+};
+
+/* And of the one for talk. Properties from 0x10000 on are those of its encoder, when the application wants compressed
+   input. */
+enum {
+  kUnitProperty_VoiceBypass = 2100,            /* UInt32 */
+  kUnitProperty_VoiceGainControl = 2101,       /* UInt32 */
+  kUnitProperty_VoiceDucksOthers = 2102,       /* UInt32: whether all other sound steps back; 1 at first */
+  kUnitProperty_VoiceQuality = 2103,           /* UInt32: 64 at first */
+  kUnitProperty_VoiceMuteOutput = 2104,        /* UInt32 */
+  kUnitProperty_VoiceFarEndVersion = 2105,     /* 132 bytes that tell of the other end of the line */
+  kUnitProperty_VoiceMaximumPackets = 2110,    /* UInt32: that a cycle of compressed input has at most */
+  kUnitProperty_VoiceMaximumPacketSize = 2111, /* UInt32: bytes */
+  kUnitProperty_VoiceMetadataSize = 2112,      /* UInt32: the most bytes that come beside a cycle's sound */
+  kUnitProperty_VoiceMetadata = 2113,          /* UInt32: whether they do; while the unit is not initialized */
+  kUnitProperty_VoiceProcessing = 2116         /* UInt32 */
 };
 
 /* Bits of the action flags of render calls. */

@@ -7,6 +7,8 @@
 
 #include <Sonorix/AQOfflineMixer.h>
 #include <Sonorix/AUGraph.h>
+#include <Sonorix/AUProcessingBlock.h>
+#include <Sonorix/AUSampler.h>
 #include <Sonorix/AudioCodec.h>
 #include <Sonorix/AudioComponent.h>
 #include <Sonorix/AudioConverter.h>
@@ -15,6 +17,8 @@
 #include <Sonorix/AudioFormat.h>
 #include <Sonorix/AudioQueue.h>
 #include <Sonorix/AudioQueueServer.h>
+#include <Sonorix/AudioServices.h>
+#include <Sonorix/AudioSession.h>
 #include <Sonorix/AudioUnit.h>
 #include <Sonorix/ExtAudioFile.h>
 #include <Sonorix/HvShow.h>
@@ -22,5 +26,6 @@
 #include <Sonorix/MediaServer.h>
 #include <Sonorix/MixerEngine.h>
 #include <Sonorix/MusicPlayer.h>
+#include <Sonorix/UISound.h>
 
 #endif

@@ -23,13 +23,25 @@ std::string TakeWord(std::string& text, char separator) {
   return word;
 }
 
+/// The same for a path. A comma that belongs to it has a backslash before it.
+std::string TakePath(std::string& text) {
+  std::string path;
+  size_t end = 0;
+  for (; end < text.size() && text[end] != ','; ++end) {
+    if (text.compare(end, 2, "\\,") == 0) ++end;
+    path += text[end];
+  }
+  text.erase(0, end + 1);
+  return path;
+}
+
 std::unique_ptr<DeviceDriver> MakeDriver(std::string setting) {
   const std::string kind = TakeWord(setting, ':');
   if (kind == "null") return MakeNullDriver();
   if (kind == "alsa") return std::make_unique<SoundCardDriver>(setting.empty() ? "default" : setting);
   if (kind != "file") throw std::runtime_error("no such kind of device");
-  const std::string output = TakeWord(setting, ',');
-  return FileDriver::Make(output, setting);
+  const std::string output = TakePath(setting), input = TakePath(setting);
+  return FileDriver::Make(output, input);
 }
 
 struct Description {
@@ -61,7 +73,7 @@ std::unique_ptr<DeviceDriver> MakeDefaultDriver() {
   } catch (const std::exception& error) {
     std::fprintf(stderr, "Sonorix: nothing will be heard, the device %s cannot be used: %s\n", setting.c_str(),
                  error.what());
-    Describe("nothing: it keeps time in silence");
+    Describe("nothing, because " + setting + " cannot be used: " + error.what());
     return MakeNullDriver();
   }
 }

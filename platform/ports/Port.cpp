@@ -1,6 +1,8 @@
 #include "platform/ports/Port.h"
 
+#include <linux/sockios.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 
 #include <cstring>
 
@@ -116,6 +118,12 @@ PortStatus mach_port_get_attributes(mach_port_t port, uint32_t* outQueueLimit) {
 bool IsPortAlive(mach_port_t port) {
   const auto right = PortSpace::Get().FindSend(port);
   return right && right->IsAlive();
+}
+
+bool HasUnreadMessages(mach_port_t port) {
+  const auto right = PortSpace::Get().FindSend(port);
+  int bytes = 0;
+  return right && ioctl(right->Socket(), SIOCOUTQ, &bytes) == 0 && bytes > 0;
 }
 
 PortStatus RequestDeadNameNotice(mach_port_t port, mach_port_t notifyPort) {

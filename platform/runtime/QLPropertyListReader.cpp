@@ -12,14 +12,13 @@
 #include "Quillon/QLTime.h"
 #include "platform/runtime/QLBase64.h"
 #include "platform/runtime/QLCollection.h"
+#include "platform/runtime/QLPropertyListForms.h"
 #include "platform/runtime/QLRef.h"
 #include "platform/runtime/QLTextEncoding.h"
 
 namespace {
 
 constexpr size_t kMostBytes = 64 << 20;
-constexpr size_t kMostLevels = 512;
-constexpr size_t kMostObjects = 1'000'000;
 constexpr std::string_view kSpace = " \t\r\n";
 
 std::string_view Trim(std::string_view text) {
@@ -137,7 +136,8 @@ class Reader {
       mInList = true;
       return;
     }
-    if (mOpen.size() >= kMostLevels || ++mObjects > kMostObjects || (!mOpen.empty() && mOpen.back().leaf))
+    if (mOpen.size() >= kMostPropertyListLevels || ++mObjects > kMostPropertyListObjects ||
+        (!mOpen.empty() && mOpen.back().leaf))
       return Fail();
 
     Open open;
@@ -209,8 +209,10 @@ QLPropertyListRef QLPropertyListCreateWithData(QLDataRef data, UInt32, UInt32* o
   const size_t length = QLDataGetLength(data);
   if (length == 0 || length > kMostBytes) return nullptr;
   return QLCall([&] {
-    QLTypeRef root = Reader().Read(QLDataGetBytePtr(data), length);
-    if (root && outFormat) *outFormat = kQLPropertyList_XML;
+    const std::span bytes(QLDataGetBytePtr(data), length);
+    const bool isBinary = QLIsBinaryPropertyList(bytes);
+    QLTypeRef root = isBinary ? QLReadBinaryPropertyList(bytes) : Reader().Read(bytes.data(), length);
+    if (root && outFormat) *outFormat = isBinary ? kQLPropertyList_Binary : kQLPropertyList_XML;
     return root;
   });
 }

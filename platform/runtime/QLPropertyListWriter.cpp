@@ -8,15 +8,11 @@
 #include "Quillon/QLTime.h"
 #include "platform/runtime/QLBase64.h"
 #include "platform/runtime/QLCollection.h"
+#include "platform/runtime/QLPropertyListForms.h"
 #include "platform/runtime/QLRef.h"
 #include "platform/runtime/QLTextEncoding.h"
 
 namespace {
-
-constexpr int kMostLevels = 512;
-
-/// Thrown for an object that XML cannot carry.
-struct NotWritable {};
 
 std::string EscapeText(const std::u16string& text) {
   std::string result;
@@ -24,7 +20,7 @@ std::string EscapeText(const std::u16string& text) {
     const char16_t unit = text[i];
     const QLEncodedCharacter character = QLEncodeCharacter(text, i, kQLEncoding_UTF8);
     const bool control = unit < ' ' && unit != '\t' && unit != '\n' && unit != '\r';
-    if (character.size == 0 || control || unit >= 0xFFFE) throw NotWritable();
+    if (character.size == 0 || control || unit >= 0xFFFE) throw QLNotWritable();
     i += character.units;
     switch (unit) {
       case '&':
@@ -67,7 +63,7 @@ class Writer {
   }
 
   void Object(QLTypeRef object, int level) {
-    if (level > kMostLevels) throw NotWritable();
+    if (level > kMostPropertyListLevels) throw QLNotWritable();
     switch (QLGetTypeID(object)) {
       case kQLType_String:
         return Element("string", EscapeText(QLCast<QLStringObject>(object)->text));
@@ -90,7 +86,7 @@ class Writer {
       case kQLType_Dictionary:
         return Dictionary(*QLCast<QLDictionaryObject>(object), level);
       default:
-        throw NotWritable();
+        throw QLNotWritable();
     }
   }
 
@@ -109,23 +105,15 @@ class Writer {
     const auto seconds = static_cast<time_t>(time);
     tm date;
     char text[64];
-    if (!(time > -6e10 && time < 3e11) || !gmtime_r(&seconds, &date)) throw NotWritable();
+    if (!(time > -6e10 && time < 3e11) || !gmtime_r(&seconds, &date)) throw QLNotWritable();
     std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &date);
     Element("date", text);
   }
 
   void Dictionary(const QLDictionaryObject& dictionary, int level) {
-    std::vector<std::pair<const std::u16string*, const void*>> entries;
-    for (const auto& entry : dictionary.Entries()) {
-      const auto* key = QLCast<QLStringObject>(entry.key);
-      if (!key) throw NotWritable();
-      entries.emplace_back(&key->text, entry.value);
-    }
-    std::sort(entries.begin(), entries.end(),
-              [](const auto& left, const auto& right) { return *left.first < *right.first; });
     mText += "<dict>\n";
-    for (const auto& [key, value] : entries) {
-      Element("key", EscapeText(*key));
+    for (const auto& [key, value] : QLSortedEntries(dictionary)) {
+      Element("key", EscapeText(key->text));
       Object(value, level + 1);
     }
     mText += "</dict>\n";
@@ -136,9 +124,21 @@ class Writer {
 
 }  // namespace
 
+std::vector<std::pair<const QLStringObject*, QLTypeRef>> QLSortedEntries(const QLDictionaryObject& dictionary) {
+  std::vector<std::pair<const QLStringObject*, QLTypeRef>> entries;
+  for (const auto& entry : dictionary.Entries()) {
+    const auto* key = QLCast<QLStringObject>(entry.key);
+    if (!key) throw QLNotWritable();
+    entries.emplace_back(key, entry.value);
+  }
+  std::ranges::sort(entries, {}, [](const auto& entry) -> const std::u16string& { return entry.first->text; });
+  return entries;
+}
+
 QLDataRef QLPropertyListCreateData(QLPropertyListRef object, UInt32 format, UInt32) {
-  if (!object || (format != 0 && format != kQLPropertyList_XML)) return nullptr;
+  if (!object || (format != 0 && format != kQLPropertyList_XML && format != kQLPropertyList_Binary)) return nullptr;
   return QLCall([&] {
+    if (format == kQLPropertyList_Binary) return QLNewData(QLWriteBinaryPropertyList(object));
     const std::string text = Writer().Write(object);
     return QLDataCreate(text.data(), text.size());
   });

@@ -1,6 +1,7 @@
 #include "units/framework/BuiltInUnits.h"
 
-extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kMultiChannelMixerUnit, k3DMixerUnit;
+extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kRemoteIOUnit, kVoiceIOUnit, kMultiChannelMixerUnit,
+    k3DMixerUnit;
 extern const BuiltInUnit kScheduledSoundPlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit, kVarispeedUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
@@ -10,6 +11,8 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
   static constexpr const BuiltInUnit* kUnits[] = {
       &kConverterUnit,
       &kGenericOutputUnit,
+      &kRemoteIOUnit,
+      &kVoiceIOUnit,
       &kMultiChannelMixerUnit,
       &k3DMixerUnit,
 

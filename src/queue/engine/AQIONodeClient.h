@@ -32,6 +32,14 @@ enum HardwareChange : UInt32 {
   kHardwareChange_InputFormat = 16
 };
 
+/// What a cycle brings at most to a recorder of compressed audio, and to one of metadata beside the sound. All 0 for
+/// others. Messages carry it as it stands here.
+struct AQIOCompressedInputParams {
+  UInt32 packets = 0;
+  UInt32 packetSize = 0;    // bytes
+  UInt32 metadataSize = 0;  // bytes
+};
+
 /// One player or recorder of a node: an audio queue, an application's I/O unit, a system sound.
 ///
 /// DequeueOutput and EnqueueInput run on the device's I/O thread: they take no lock that they have to wait for, and
@@ -59,9 +67,9 @@ class AQIONodeClient {
   virtual bool EnqueueInput(const XAudioTimeStamp& nodeTime, UInt32 frames, const AudioBufferList& buffers) = 0;
 
   // Recorders of compressed audio say where the node is to write packets, and take them over.
-  virtual OSStatus PrepareEnqueueInput(UInt32*& outPacketCount, UInt32*& outDataSize, UInt32*& outFrameCount,
+  virtual OSStatus PrepareEnqueueInput(UInt32*& outPacketCount, UInt32*& outDataSize, UInt32*& outMetadataSize,
                                        AudioBufferList*& outBuffers, AudioStreamPacketDescription*& outDescriptions,
-                                       void*& outData);
+                                       void*& outMetadata);
   virtual OSStatus PrepareEnqueueMetadata(UInt32*& outSize, void*& outMetadata);
   virtual void EnqueueCompressedInput(const XAudioTimeStamp& nodeTime, int packets);
 
@@ -81,8 +89,6 @@ class AQIONodeClient {
   // Wishes of the client that the node follows. Set them before AddIOClient.
   UInt32 sampleRateConverterAlgorithm = 0;  // a code; 0 leaves the choice to the node
   SInt32 sampleRateConverterQuality = -1;   // 0 to 127; -1 leaves it to the node. Then call SRCQualityChanged
-  UInt32 compressedInputPacketSize = 0;     // for recorders of compressed audio: the largest packet
-  UInt32 compressedInputFramesPerPacket = 0;
 
   // Kept by the node.
   bool isAdded = false;
@@ -90,6 +96,7 @@ class AQIONodeClient {
   std::atomic<bool> wasServiced{false};      // since it began to run
   std::atomic<UInt64> outputEndHostTime{0};  // when its last frames will have been heard
   HvStreamBasicDescription ioFormat;         // in which node and client exchange audio
+  AQIOCompressedInputParams compressedInput;
   SInt32 busID = -1;
   IONodeTimestampGenerator timestampGenerator;
   // While the client runs, these are the I/O thread's alone: others ask the timestamp generator.

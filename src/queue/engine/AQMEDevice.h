@@ -82,6 +82,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
     const UInt32 frames = mIOUnit->GetIOCycleSizeFrames();
     return frames != 0 ? frames : AQIONode::GetIOCycleSizeFrames();
   }
+  UInt32 GetIOCycleNumber() const override { return mIOUnit->CycleNumber(); }
   UInt32 GetOutputLatencySamples() override { return mIOUnit->GetOutputLatencySamples(); }
 
   /// Forgets what the graphs' filters have heard.

@@ -13,11 +13,12 @@ class AUGenericOutput : public AUConverterBase {
   void Start() override;
   void Stop() override;
 
- private:
-  static const AUPropertyRow kProperties[];
-
+ protected:
   UInt32 IsRunning() const { return mIsRunning; }
   void SetRunning(bool isRunning);
+
+ private:
+  static const AUPropertyRow kProperties[];
 
   std::atomic<bool> mIsRunning{false};
 };

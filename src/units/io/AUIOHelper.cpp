@@ -24,9 +24,13 @@ void AUIOHelper::NotifyInputAvailable(const AudioTimeStamp& timeStamp, UInt32 fr
     mCapturedFrames = frames;
     if (mNeedsRateConversion) time = Convert(timeStamp, frames);
   }
+  CallInputAvailable(time, frames);
+}
+
+void AUIOHelper::CallInputAvailable(const AudioTimeStamp& timeStamp, UInt32 frames) const {
   if (!mInputAvailable.procedure) return;
   UInt32 flags = 0;
-  mInputAvailable.procedure(mInputAvailable.clientData, &flags, &time, kBus, frames, nullptr);
+  mInputAvailable.procedure(mInputAvailable.clientData, &flags, &timeStamp, kBus, frames, nullptr);
 }
 
 /// Returns the time of the converted frames.

@@ -11,10 +11,14 @@ class AUIOHelper {
   void Initialize();
   /// Is called when there is input to be had, with the time and the number of frames.
   void SetInputAvailableCallback(const AURenderCallbackRecord& callback) { mInputAvailable = callback; }
+  const AURenderCallbackRecord& GetInputAvailableCallback() const { return mInputAvailable; }
 
   /// From the I/O thread. The buffers stay valid until the input callback of this cycle has returned. A cycle that
   /// meets a change of the unit is lost.
   void NotifyInputAvailable(const AudioTimeStamp& timeStamp, UInt32 frames, const AudioBufferList& captured);
+
+  /// For input that is fetched in another way.
+  void CallInputAvailable(const AudioTimeStamp& timeStamp, UInt32 frames) const;
 
   bool NeedsRateConversion() const { return mNeedsRateConversion; }
   /// What the unit's RenderBus does for bus 1 when that is so.

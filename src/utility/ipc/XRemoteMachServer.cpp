@@ -18,7 +18,7 @@ MessageTarget XRemoteMachServer::GetServer() {
   const std::lock_guard connecting(mConnecting);
   Server server = Current();
   if (server.processID == 0) {
-    if (server.port == kNoPort && bootstrap_look_up(mName, &server.port) != kPort_OK) {
+    if (server.port == kNoPort && LookUp(mName, &server.port) != kNoError) {
       XLog::Log(3, "Couldn't connect to %s; %s will not be usable", mName, mDependents);
       return kNoPort;
     }

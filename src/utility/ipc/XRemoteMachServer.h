@@ -20,6 +20,8 @@ class XRemoteMachServer : public XMachPortDeathListener {
   void PortDied(mach_port_t port) final;
 
  protected:
+  /// Gives the caller a right to send to the service. The name is the one that the object was made with.
+  virtual OSStatus LookUp(const char* name, mach_port_t* outPort) { return bootstrap_look_up(name, outPort); }
   /// Sends the family's first request to a server that was just found, and returns the process id from its answer.
   virtual SInt32 Introduce(const MessageTarget& server) = 0;
   /// Once for each server, with the process id that GetServer gave. Called on the thread that serves the notices, or

@@ -94,6 +94,7 @@ TEST(DefaultDriver, SettingsNameDevicesAndFailuresAreToldInOneLine) {
   } cases[] = {
       {"null", ""},
       {"file:" + file, ""},
+      {"file:" + folder / "one\\, two.wav", ""},
       {"alsa:null", ""},
       {"file:" + folder / "none/out.wav", "No such file"},
       {"file:" + file + "," + folder / "none.wav", "No such file"},
@@ -107,6 +108,7 @@ TEST(DefaultDriver, SettingsNameDevicesAndFailuresAreToldInOneLine) {
     EXPECT_THAT(said, HasSubstr(expected)) << setting;
     EXPECT_EQ(std::ranges::count(said, '\n'), *expected ? 1 : 0) << said;
   }
+  EXPECT_TRUE(std::filesystem::exists(folder / "one, two.wav"));
 }
 
 TEST(NullDriverThreads, KeepsTimeAndHearsNothing) {

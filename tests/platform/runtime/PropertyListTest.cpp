@@ -27,8 +27,8 @@ QLRef Read(const std::string& text, UInt32* format = nullptr) {
   return QLRef::Adopt(QLPropertyListCreateWithData(data, 0, format));
 }
 
-std::string Write(const QLRef& object) {
-  const QLRef data = QLRef::Adopt(QLPropertyListCreateData(object, 0, 0));
+std::string Write(const QLRef& object, UInt32 format = 0) {
+  const QLRef data = QLRef::Adopt(QLPropertyListCreateData(object, format, 0));
   return {reinterpret_cast<const char*>(QLDataGetBytePtr(data)), QLDataGetLength(data)};
 }
 
@@ -93,14 +93,26 @@ TEST(PropertyList, RefusesWhatIsNone) {
   EXPECT_EQ(Write(QLRef::Adopt(QLURLCreateWithFilePath("/x", false))), "");
 }
 
-TEST(PropertyList, DamageEndsQuickly) {
-  const std::string text = Write(Everything());
-  for (size_t length = 0; length + 9 < text.size(); ++length) ASSERT_FALSE(Read(text.substr(0, length))) << length;
+TEST(PropertyList, BinaryFormCarriesTheSame) {
+  const QLRef object = Everything();
+  const std::string bytes = Write(object, kQLPropertyList_Binary);
+  UInt32 format;
+  EXPECT_TRUE(QLEqual(Read(bytes, &format), object));
+  EXPECT_EQ(format, UInt32(kQLPropertyList_Binary));
+  EXPECT_FALSE(Read(bytes + "x"));
+}
 
-  ForDamagedCopies(ByteSpan(reinterpret_cast<const UInt8*>(text.data()), text.size()), 2000, [](ByteSpan bytes) {
-    const QLRef data = QLRef::Adopt(QLDataCreateWithBytesNoCopy(bytes.data(), bytes.size()));
-    Write(QLRef::Adopt(QLPropertyListCreateWithData(data, 0, nullptr)));
-  });
+TEST(PropertyList, DamageEndsQuickly) {
+  for (const UInt32 format : {kQLPropertyList_XML, kQLPropertyList_Binary}) {
+    const std::string text = Write(Everything(), format);
+    const size_t needed = format == kQLPropertyList_XML ? text.size() - 9 : text.size();
+    for (size_t length = 0; length < needed; ++length) ASSERT_FALSE(Read(text.substr(0, length))) << length;
+
+    ForDamagedCopies(ByteSpan(reinterpret_cast<const UInt8*>(text.data()), text.size()), 2000, [](ByteSpan bytes) {
+      const QLRef data = QLRef::Adopt(QLDataCreateWithBytesNoCopy(bytes.data(), bytes.size()));
+      Write(QLRef::Adopt(QLPropertyListCreateWithData(data, 0, nullptr)));
+    });
+  }
 
   const auto start = std::chrono::steady_clock::now();
   std::string nested;
@@ -114,6 +126,10 @@ TEST(PropertyList, DamageEndsQuickly) {
     deep = QLRef::Adopt(QLArrayCreate(&value, 1, &kQLObjectCallbacks));
   }
   EXPECT_EQ(Write(deep), "");
+  EXPECT_EQ(Write(deep, kQLPropertyList_Binary), "");
+  std::string levels;
+  for (int i = 0; i < 100000; ++i) levels.append("\5\1\0\0\0", 5);
+  EXPECT_FALSE(Read(Write(String("x"), kQLPropertyList_Binary).insert(8, levels)));
 }
 
 TEST(Preferences, AreSavedAndSeenAgain) {

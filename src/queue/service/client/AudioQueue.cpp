@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-
+#include "Sonorix/AudioSession.h"
 #include "platform/runtime/QLObject.h"
 #include "queue/service/client/AQClientMgr.h"
 #include "queue/service/client/AQDisposalListeners.h"
@@ -58,6 +58,7 @@ OSStatus AudioQueueNew(bool isInput, const AudioStreamBasicDescription* format,
                        UInt32 flags, AudioQueueRef* outQueue) {
   if (!format || !outQueue) return kParameterError;
   *outQueue = nullptr;
+  AudioSessionCreateForPID();
   return CatchStatus(kMemoryFullError, -1,
                      [&] { return NewQueueOf(isInput, *format, callback, runLoop, runLoopMode, flags, *outQueue); });
 }

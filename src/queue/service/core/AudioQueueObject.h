@@ -9,7 +9,7 @@
 #include "queue/service/core/AudioQueueKeeper.h"
 #include "queue/service/core/CodecChoice.h"
 #include "queue/service/core/IONodeConnection.h"
-#include "queue/service/core/LevelMeters.h"
+#include "utility/LevelMeters.h"
 #include "queue/service/core/QueueClock.h"
 #include "queue/service/core/QueueDecoder.h"
 #include "queue/service/core/QueueEncoder.h"

@@ -2,16 +2,16 @@
 
 #include <cmath>
 
-namespace {
-
-Float32 SecondsOf(SInt32 timeCents) {
+Float32 SecondsOfTimeCents(SInt32 timeCents) {
   return timeCents == kNoTime ? 0 : static_cast<Float32>(std::exp2(timeCents / (1200.0 * 65536)));
 }
+
+namespace {
 
 /// Some banks mean "for ever" by a very long release.
 Float32 ReleaseOf(SInt32 timeCents) {
   constexpr Float32 kTooLong = 30, kInstead = 5;
-  const Float32 seconds = SecondsOf(timeCents);
+  const Float32 seconds = SecondsOfTimeCents(timeCents);
   return seconds >= kTooLong ? kInstead : seconds;
 }
 
@@ -20,12 +20,8 @@ EnvelopeSpec EnvelopeAt(const Articulations& articulations, ArticulationSlot del
   const auto value = [&](UInt32 stage) {
     return articulations.GetParameterValue(static_cast<ArticulationSlot>(delay + stage));
   };
-  return {SecondsOf(value(0)),
-          SecondsOf(value(1)),
-          SecondsOf(value(2)),
-          SecondsOf(value(3)),
-          static_cast<Float32>(value(4) * 0.001),
-          ReleaseOf(value(5))};
+  return {SecondsOfTimeCents(value(0)), SecondsOfTimeCents(value(1)),           SecondsOfTimeCents(value(2)),
+          SecondsOfTimeCents(value(3)), static_cast<Float32>(value(4) * 0.001), ReleaseOf(value(5))};
 }
 
 }  // namespace

@@ -5,6 +5,8 @@
 
 #include "units/sampler/banks/Articulations.h"
 
+Float32 SecondsOfTimeCents(SInt32 timeCents);
+
 struct EnvelopeSpec {
   Float32 delay = 0;  // seconds, as all times here
   Float32 attack = 0;

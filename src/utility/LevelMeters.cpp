@@ -1,4 +1,4 @@
-#include "queue/service/core/LevelMeters.h"
+#include "utility/LevelMeters.h"
 
 #include <algorithm>
 

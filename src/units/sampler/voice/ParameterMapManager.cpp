@@ -1,0 +1,126 @@
+#include "units/sampler/voice/ParameterMapManager.h"
+
+#include <algorithm>
+#include <string>
+
+#include "Quillon/Quillon.h"
+#include "Sonorix/AudioUnit.h"
+#include "utility/Status.h"
+#include "utility/XLog.h"
+
+namespace {
+
+constexpr const char* kOctaves = "Time Octaves";
+
+constexpr MappedPropertyInfo kProperties[] = {
+    {11, "Pitch", kParameterUnit_Cents, nullptr, -12800, 12800, 0},
+    {1, "Volume", kParameterUnit_Decibels, nullptr, -96, 96, 0},
+    {2, "Stereo Pan", kParameterUnit_Pan, nullptr, -0.5f, 0.5f, 0},
+    {12, "Sample Start Offset", kParameterUnit_Milliseconds, nullptr, -1000, 1000, 0},
+    {31, "Delay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {32, "Attack", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {33, "Hold", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {34, "Decay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {35, "Release", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {36, "Sustain Level", kParameterUnit_Generic, nullptr, 0, 1, 1},
+    {41, "Delay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {42, "Rate", kParameterUnit_Octaves, nullptr, -7, 7, 0},
+    {21, "Cutoff", kParameterUnit_Cents, nullptr, -12800, 12800, 0},
+    {22, "Resonance", kParameterUnit_Decibels, nullptr, -20, 20, 0},
+};
+
+/// Where the range's zero lies.
+Float32 StartValue(Float32 minimum, Float32 maximum) {
+  if (maximum == 0) return minimum == 0 ? 0 : 1;
+  return maximum == -minimum ? 0.5f : 0;
+}
+
+}  // namespace
+
+const ParameterMapManager::Entry* ParameterMapManager::Find(UInt32 parameter) const {
+  const UInt32 index = parameter - kFirstParameter;
+  return index < kParameters && mEntries[index].isMapped ? &mEntries[index] : nullptr;
+}
+
+bool ParameterMapManager::AddMapping(UInt32 parameter, const ParameterMap& map) {
+  const UInt32 index = parameter - kFirstParameter;
+  if (index >= kParameters || mEntries[index].isMapped) {
+    if (XLog::LogEnabled(3, FourCC("ksmp"))) {
+      XLog::Log(3, "ERROR:  ParameterMapManager::AddMapping: Param id %u (0x%x) already exists", parameter, parameter);
+    }
+    return false;
+  }
+  Entry& entry = mEntries[index];
+  entry.map = map;
+  entry.value = StartValue(map.minimum, map.maximum);
+  entry.isMapped = true;
+  return true;
+}
+
+bool ParameterMapManager::RemoveMapping(UInt32 parameter) {
+  Entry* const entry = Find(parameter);
+  if (entry) entry->isMapped = false;
+  return entry;
+}
+
+bool ParameterMapManager::SetMappingRange(UInt32 parameter, Float32 minimum, Float32 maximum) {
+  Entry* const entry = Find(parameter);
+  if (!entry) return false;
+  entry->map.minimum = minimum;
+  entry->map.maximum = maximum;
+  entry->value = StartValue(minimum, maximum);
+  return true;
+}
+
+const ParameterMap* ParameterMapManager::GetMap(UInt32 parameter) const {
+  const Entry* const entry = Find(parameter);
+  return entry ? &entry->map : nullptr;
+}
+
+std::vector<UInt32> ParameterMapManager::GetAllMappedParameterIDs() const {
+  std::vector<UInt32> parameters;
+  for (UInt32 i = 0; i < kParameters; ++i) {
+    if (mEntries[i].isMapped) parameters.push_back(kFirstParameter + i);
+  }
+  return parameters;
+}
+
+bool ParameterMapManager::GetParameter(UInt32 parameter, Float32& outValue) const {
+  const Entry* const entry = Find(parameter);
+  if (entry) outValue = entry->value;
+  return entry;
+}
+
+bool ParameterMapManager::SetParameter(UInt32 parameter, Float32 value) {
+  Entry* const entry = Find(parameter);
+  if (entry) entry->value = std::clamp(value, 0.0f, 1.0f);
+  return entry;
+}
+
+const ControlSource* ParameterMapManager::GetControlSource(UInt32 parameter) const {
+  const Entry* const entry = Find(parameter);
+  return entry ? &entry->value : nullptr;
+}
+
+const MappedPropertyInfo* ParameterMapManager::GetMappedPropertyInfo(UInt32 destination) {
+  const auto* const found = std::ranges::find(kProperties, destination >> 20 & 0xFF, &MappedPropertyInfo::property);
+  return found == std::end(kProperties) ? nullptr : found;
+}
+
+QLRef ParameterMapManager::CopyName(const MappedPropertyInfo& info, UInt32 destination) {
+  const auto kindName = [](UInt32 kind) {
+    switch (kind) {
+      case 1:
+        return "LFO";
+      case 2:
+        return "Env";
+      case 4:
+        return "Flt";
+      default:
+        return "";
+    }
+  };
+  const std::string name = "Lyr " + std::to_string(destination >> 8 & 0xFFF) + " " + kindName(destination >> 28) + " " +
+                           std::to_string(destination & 0xFF) + " " + info.label;
+  return QLRef::Adopt(QLStringCreateWithUTF8(name.c_str()));
+}

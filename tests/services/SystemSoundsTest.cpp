@@ -1,0 +1,166 @@
+#include <iostream>
+
+#include "Quillon/QLURL.h"
+#include "Sonorix/AudioServices.h"
+#include "platform/runtime/QLRef.h"
+#include "services/BuiltInSounds.h"
+#include "services/MediaServerProcess.h"
+#include "services/SoundFile.h"
+
+namespace {
+
+void Count(SystemSoundID, void* count) { ++*static_cast<int*>(count); }
+
+SystemSoundID Create(const std::string& path) {
+  SystemSoundID sound = 0;
+  EXPECT_EQ(AudioServicesCreateSystemSoundIDWithPath(path.data(), path.size(), &sound), 0);
+  return sound;
+}
+
+class SystemSounds : public MediaServerProcess {};
+
+TEST_F(SystemSounds, AreHeardAndTellOfTheirEnd) {
+  const Samples samples = MakeSound(folder / "own.wav", 3000);
+  const SystemSoundID sound = Create(folder / "own.wav");
+  int ends = 0;
+  ASSERT_EQ(AudioServicesAddSystemSoundCompletion(sound, nullptr, nullptr, Count, &ends), 0);
+  EXPECT_EQ(AudioServicesAddSystemSoundCompletion(sound, nullptr, nullptr, Count, &ends),
+            kSystemSoundError_Unspecified);
+  for (int plays = 1; plays <= 2; ++plays) {
+    AudioServicesPlaySystemSound(sound);
+    EXPECT_TRUE(RunUntil([&] { return ends == plays; }));
+    EXPECT_TRUE(RunUntil([&] { return CountInOutput(samples) == plays; }));
+  }
+
+  AudioServicesStartSystemSound(sound);
+  EXPECT_TRUE(RunUntil([&] { return CountInOutput(samples) >= 5; }));
+  EXPECT_EQ(ends, 2);
+  AudioServicesStopSystemSound(sound, false);
+  EXPECT_TRUE(RunUntil([&] { return ends == 3; }));
+
+  EXPECT_EQ(AudioServicesDisposeSystemSoundID(sound), 0);
+  EXPECT_EQ(AudioServicesDisposeSystemSoundID(sound), kSystemSoundError_Unspecified);
+}
+
+TEST_F(SystemSounds, RefuseWhatIsTooLongOrNoSound) {
+  constexpr UInt32 kLongest = 30 * 44100;
+  MakeSound(folder / "longest.wav", kLongest);
+  MakeSound(folder / "longer.wav", kLongest + 44100);
+  WriteWholeFile(folder / "text.wav", std::vector<UInt8>(500, 'x'));
+  const SystemSoundID first = Create(folder / "longest.wav");
+  for (const char* name : {"longer.wav", "text.wav", "missing.wav"}) {
+    const std::string path = folder / name;
+    SystemSoundID sound = 0;
+    EXPECT_EQ(AudioServicesCreateSystemSoundIDWithPath(path.data(), path.size(), &sound), kSystemSoundError_Unspecified)
+        << name;
+  }
+  EXPECT_EQ(Create(folder / "longest.wav"), first + 4);  // numbers are not used again
+}
+
+TEST_F(SystemSounds, KeepPlayingWhenThereAreMoreThanTheServerHolds) {
+  const Samples samples = MakeSound(folder / "own.wav", 500);
+  const SystemSoundID first = Create(folder / "own.wav");
+  for (int i = 0; i < 300; ++i) Create(folder / "own.wav");
+  int ends = 0;
+  ASSERT_EQ(AudioServicesAddSystemSoundCompletion(first, nullptr, nullptr, Count, &ends), 0);
+  AudioServicesPlaySystemSound(first);
+  EXPECT_TRUE(RunUntil([&] { return ends == 1; }));
+  EXPECT_TRUE(RunUntil([&] { return CountInOutput(samples) == 1; }));
+}
+
+TEST_F(SystemSounds, SurviveTheServer) {
+  const Samples samples = MakeSound(folder / "own.wav", 3000);
+  MakeSound(folder / "long.wav", 10 * 44100);
+  const SystemSoundID sound = Create(folder / "own.wav"), longSound = Create(folder / "long.wav");
+  int ends = 0, longEnds = 0;
+  AudioServicesAddSystemSoundCompletion(sound, nullptr, nullptr, Count, &ends);
+  AudioServicesAddSystemSoundCompletion(longSound, nullptr, nullptr, Count, &longEnds);
+  AudioServicesPlaySystemSound(longSound);
+  server->Kill();
+  EXPECT_TRUE(RunUntil([&] { return longEnds == 1; }));
+
+  StartServer();
+  AudioServicesPlaySystemSound(sound);
+  EXPECT_TRUE(RunUntil([&] { return ends == 1; }));
+  EXPECT_TRUE(RunUntil([&] { return CountInOutput(samples) == 1; }));
+  EXPECT_EQ(longEnds, 1);
+}
+
+/// Plays a sound again and again until it is told to end.
+PEER(Player) {
+  const SystemSoundID sound = Create(argument);
+  int ends = 0;
+  AudioServicesAddSystemSoundCompletion(sound, nullptr, nullptr, Count, &ends);
+  std::cout << "ready" << std::endl;
+  for (std::string line; std::getline(std::cin, line) && line != "end";) {
+    const int expected = ends + std::stoi(line);
+    for (int plays = ends; plays < expected; ++plays) AudioServicesPlaySystemSound(sound);
+    while (ends < expected) QLRunLoopRunInMode(nullptr, 0.05, false);
+    std::cout << ends << std::endl;
+  }
+  return 0;
+}
+
+TEST_F(SystemSounds, OfAStoppedApplicationDelayNobody) {
+  MakeSound(folder / "own.wav", 2000);
+  Peer other("Player", folder / "own.wav");
+  EXPECT_EQ(other.Hear(), "ready");
+  other.Tell("1");
+  EXPECT_EQ(other.Hear(), "1");
+  other.Tell("1");
+  usleep(10'000);
+  other.Signal(SIGSTOP);
+
+  const SystemSoundID sound = Create(folder / "own.wav");
+  int ends = 0;
+  AudioServicesAddSystemSoundCompletion(sound, nullptr, nullptr, Count, &ends);
+  AudioServicesPlaySystemSound(sound);
+  EXPECT_TRUE(RunUntil([&] { return ends == 1; }, 3));
+
+  other.Signal(SIGCONT);
+  EXPECT_EQ(other.Hear(), "2");
+}
+
+/// Plays a sound that may go on without this process, or not.
+PEER(ShortLived) {
+  const SystemSoundID sound = Create(argument);
+  std::string line;
+  std::getline(std::cin, line);
+  const UInt32 mayGoOn = line == "1";
+  AudioServicesSetProperty(kSystemSoundProperty_CompleteIfAppDies, sizeof sound, &sound, sizeof mayGoOn, &mayGoOn);
+  AudioServicesPlaySystemSound(sound);
+  std::cout << "playing" << std::endl;
+  pause();
+  return 0;
+}
+
+TEST_F(SystemSounds, EndWithTheirApplicationUnlessTheyMayGoOn) {
+  const Samples samples = MakeSound(folder / "own.wav", 44100);
+  for (const int mayGoOn : {0, 1}) {
+    Peer application("ShortLived", folder / "own.wav");
+    application.Tell(std::to_string(mayGoOn));
+    EXPECT_EQ(application.Hear(), "playing");
+    usleep(300'000);
+    application.Kill();
+    sleep(2);
+    EXPECT_EQ(CountInOutput(samples), mayGoOn);
+  }
+}
+
+/// What comes with the system can be played, and every sound has a name of its own machine.
+TEST(BuiltInSounds, AreAllThere) {
+  int sounds = 0;
+  std::string path;
+  for (SystemSoundID id = 0; id <= kLastBuiltInSound; ++id) {
+    if (!GetFileNameForThisAction(id, path) || path.empty()) continue;
+    EXPECT_NO_THROW(SoundFile(ReadWholeFile(path))) << path;
+    ++sounds;
+  }
+  EXPECT_GT(sounds, 100);
+  EXPECT_NO_THROW(SoundFile(ReadWholeFile(AlertSoundPath())));
+  EXPECT_TRUE(GetFileNameForThisAction(1336, path) && path.ends_with("/New/tone-17.hvf")) << path;
+  EXPECT_TRUE(GetFileNameForThisAction(1011, path) && path.empty());
+  for (const SystemSoundID unknown : {1018, 1316, 2000, 4096}) EXPECT_FALSE(GetFileNameForThisAction(unknown, path));
+}
+
+}  // namespace

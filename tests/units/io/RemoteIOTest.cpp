@@ -1,0 +1,405 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <filesystem>
+#include <iostream>
+
+#include "Sonorix/AudioUnit.h"
+#include "queue/service/core/SessionCallbacks.h"
+#include "queue/service/server/QueueServerRig.h"
+#include "units/io/RIOServer.h"
+#include "units/io/RemoteIOProtocol.h"
+#include "utility/Status.h"
+
+namespace {
+
+constexpr UInt32 kFrames = 4096;  // a cycle whose time-out survives a busy machine
+
+/// An application's I/O unit. It plays a counter in both channels, and sees whether it records one.
+class Application {
+ public:
+  explicit Application(const std::string& sides) {
+    constexpr AudioComponentDescription kUnit{kComponentType_OutputUnit, kUnitSubtype_RemoteIO,
+                                              kComponentManufacturer_Quorvel, 0, 0};
+    EXPECT_EQ(AudioComponentInstanceNew(AudioComponentFindNext(nullptr, &kUnit), &mUnit), 0);
+    const auto set = [&](UInt32 property, const auto& value, UInt32 scope, UInt32 element) {
+      EXPECT_EQ(AudioUnitSetProperty(mUnit, property, scope, element, &value, sizeof value), 0) << property;
+    };
+    set(kUnitProperty_SideEnabled, UInt32{sides.find('o') != std::string::npos}, kUnitScope_Output, 0);
+    set(kUnitProperty_SideEnabled, UInt32{sides.find('i') != std::string::npos}, kUnitScope_Input, 1);
+    set(kUnitProperty_StreamFormat, Int16(), kUnitScope_Input, 0);
+    set(kUnitProperty_StreamFormat, Int16(), kUnitScope_Output, 1);
+    set(kUnitProperty_RenderCallback, AURenderCallbackRecord{Play, this}, kUnitScope_Input, 0);
+    set(kUnitProperty_InputAvailable, AURenderCallbackRecord{Record, this}, kUnitScope_Global, 0);
+  }
+
+  ~Application() { AudioComponentInstanceDispose(mUnit); }
+  Application(const Application&) = delete;
+  Application& operator=(const Application&) = delete;
+
+  operator AudioUnit() const { return mUnit; }
+
+  std::function<void()> onPlay = [] {};
+  SInt16 step = 1;                  // of the counter; 0 is silence
+  std::atomic<UInt32> played{0};    // frames
+  std::atomic<UInt32> recorded{0};  // frames
+  std::atomic<UInt32> faults{0};
+
+ private:
+  static OSStatus Play(void* client, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames, AudioBufferList* data) {
+    auto& self = *static_cast<Application*>(client);
+    self.onPlay();
+    self.played += frames;
+    auto* sample = static_cast<SInt16*>(data->buffers[0].data);
+    for (UInt32 i = 0; i < frames; ++i, sample += 2) sample[0] = sample[1] = self.mPlayed += self.step;
+    return 0;
+  }
+
+  static OSStatus Record(void* client, UInt32* flags, const AudioTimeStamp* time, UInt32 bus, UInt32 frames,
+                         AudioBufferList*) {
+    auto& self = *static_cast<Application*>(client);
+    Samples samples(2 * frames);
+    AudioBufferList list{1, {{2, frames * 4, samples.data()}}};
+    if (AudioUnitRender(self.mUnit, flags, time, bus, frames, &list) != 0) ++self.faults;
+    const auto* heard = static_cast<const SInt16*>(list.buffers[0].data);
+    if (self.recorded == 0) self.mNext = heard[0];
+    if (self.recorded != 0 && time->sampleTime != self.mNextTime) ++self.faults;
+    self.mNextTime = time->sampleTime + frames;
+    for (UInt32 i = 0; i < frames; ++i, ++self.mNext) self.faults += heard[2 * i] != self.mNext;
+    self.recorded += frames;
+    return 0;
+  }
+
+  AudioUnit mUnit = nullptr;
+  SInt16 mPlayed = 0;
+  SInt16 mNext = 0;
+  Float64 mNextTime = 0;
+};
+
+/// Ends in its units' first cycle after all have started.
+PEER(Dying) {
+  std::atomic<bool> isComplete = false;
+  std::vector<std::unique_ptr<Application>> units;
+  for (int i = 0; i < 4; ++i) {
+    units.push_back(std::make_unique<Application>("o"));
+    units.back()->step = 0;
+    units.back()->onPlay = [&] {
+      if (isComplete) raise(SIGKILL);
+    };
+    AudioOutputUnitStart(*units.back());
+  }
+  isComplete = true;
+  pause();
+  return 0;
+}
+
+/// Does what it is told, and answers with a number.
+PEER(Application) {
+  Application application(argument);
+  std::cout << AudioOutputUnitStart(application) << std::endl;
+  for (std::string line; std::getline(std::cin, line);) {
+    if (line == "start") std::cout << AudioOutputUnitStart(application) << std::endl;
+    if (line == "stop") std::cout << AudioOutputUnitStop(application) << std::endl;
+    if (line == "recorded") std::cout << application.recorded << std::endl;
+    if (line == "faults") std::cout << application.faults << std::endl;
+  }
+  return 0;
+}
+
+class RemoteIOUnit : public QueueServerRig {
+ protected:
+  RemoteIOUnit() {
+    device.SetBufferFrames(kFrames);
+    device.SetInput([](SInt64 sampleTime, AudioBufferList& buffers) {
+      auto* sample = static_cast<SInt16*>(buffers.buffers[0].data);
+      for (UInt32 i = 0; i < buffers.buffers[0].dataByteSize / 4; ++i, sample += 2) {
+        sample[0] = sample[1] = static_cast<SInt16>(sampleTime + i);
+      }
+    });
+  }
+  ~RemoteIOUnit() override { device.SetInput(nullptr); }
+
+  /// Some calls wait for the device.
+  std::string Hear(Peer& application) {
+    return device.StepUntilReturned([&] { return application.Hear(); });
+  }
+  std::string Ask(Peer& application, const char* question) {
+    application.Tell(question);
+    return Hear(application);
+  }
+
+  static long SharedBlocks() {
+    const std::filesystem::directory_iterator blocks("/dev/shm");
+    return std::count_if(begin(blocks), end(blocks), [](const auto& entry) {
+      unsigned reference = 0;
+      char direction;
+      const std::string name = entry.path().filename();
+      return std::sscanf(name.c_str(), "QuorvelAURemoteIO.%c.%x", &direction, &reference) == 2 &&
+             reference >> 12 == static_cast<unsigned>(getpid()) % (1 << 18);
+    });
+  }
+
+  /// What the device has played, from the first sound on, is the counter.
+  void ExpectCounter(size_t frames) {
+    const Samples heard = Sound(device.Output<SInt16>());
+    ASSERT_GE(heard.size(), frames * 2);
+    for (size_t i = 0; i < heard.size(); ++i) {
+      ASSERT_EQ(heard[i], static_cast<SInt16>(heard[0] + i / 2)) << "sample " << i << " of " << heard.size();
+    }
+  }
+};
+
+TEST_F(RemoteIOUnit, ApplicationPlaysWithoutAGap) {
+  for (const bool isInServer : {false, true}) {
+    device.ForgetOutput();
+    std::optional<Peer> other;
+    std::optional<Application> own;
+    if (isInServer) {
+      own.emplace("o");
+      EXPECT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(*own); }), 0);
+    } else {
+      other.emplace("Application", "o");
+      EXPECT_EQ(Hear(*other), "0");
+    }
+    device.Step(8);
+    ExpectCounter(6 * kFrames);
+    if (own) device.StepUntilReturned([&] { return AudioOutputUnitStop(*own); });
+  }
+}
+
+TEST_F(RemoteIOUnit, ApplicationRecordsWithoutAGap) {
+  for (const char* sides : {"i", "io"}) {
+    Peer application("Application", sides);
+    EXPECT_EQ(Hear(application), "0");
+    device.Step(8);
+    EXPECT_GE(std::stoul(Ask(application, "recorded")), 6 * kFrames) << sides;
+    EXPECT_EQ(Ask(application, "faults"), "0") << sides;
+  }
+}
+
+TEST_F(RemoteIOUnit, LivesOnWhenApplicationsAreKilledInTheirCallbacks) {
+  Peer lasting("Application", "o");
+  EXPECT_EQ(Hear(lasting), "0");
+  for (int i = 0; i < 10; ++i) {
+    Peer dying("Dying");
+    EXPECT_EQ(device.StepUntilReturned([&] { return dying.Wait(); }), 128 + SIGKILL);
+  }
+  EXPECT_TRUE(Eventually([] { return SharedBlocks() == 1; })) << SharedBlocks();
+  ExpectCounter(20 * kFrames);
+}
+
+TEST_F(RemoteIOUnit, StoppedApplicationsDoNotStopTheOthers) {
+  Peer stopped[] = {Peer("Application", "o"), Peer("Application", "o"), Peer("Application", "o")};
+  for (Peer& application : stopped) {
+    EXPECT_EQ(Hear(application), "0");
+    application.Signal(SIGSTOP);
+  }
+  Peer playing("Application", "o");
+  EXPECT_EQ(Hear(playing), "0");
+  device.Step(5);
+  const auto isPlaying = [&] {
+    device.ForgetOutput();
+    device.Step();
+    return !Sound(device.Output<SInt16>()).empty();
+  };
+  EXPECT_TRUE(isPlaying());
+
+  device.SetSampleRate(48000);
+  const auto start = std::chrono::steady_clock::now();
+  while (!isPlaying() && std::chrono::steady_clock::now() < start + std::chrono::seconds(5)) {
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+}
+
+/// The host's part, as the server asks it.
+struct Host {
+  struct Report {
+    UInt32 sides, state;
+    bool operator==(const Report&) const = default;
+  };
+  static OSStatus SetPlayState(SInt32, const void*, UInt32 sides, UInt32 state) {
+    sReports.push_back({sides, state});
+    return state == sForbidden ? 7 : 0;
+  }
+  static std::vector<Report> TakeReports() { return std::exchange(sReports, {}); }
+
+  Host() { SessionCallbacks::Set({.setClientPlayState = SetPlayState}); }
+  ~Host() { SessionCallbacks::Set({}); }
+
+  static inline std::vector<Report> sReports;
+  static inline UInt32 sForbidden = ~0u;
+};
+
+TEST_F(RemoteIOUnit, HostDecidesWhoPlaysAndHearsOfEveryEnd) {
+  constexpr UInt32 kOutput = kRemoteIO_Output, kPrimed = kClientPlayState_Primed, kRunning = kClientPlayState_Running,
+                   kStopped = kClientPlayState_Stopped;
+  using Reports = std::vector<Host::Report>;
+  const Host host;
+  {
+    Peer application("Application", "o");
+    EXPECT_EQ(Hear(application), "0");
+    EXPECT_EQ(Host::TakeReports(), (Reports{{kOutput, kPrimed}, {kOutput, kRunning}}));
+    EXPECT_EQ(Ask(application, "stop"), "0");
+    EXPECT_EQ(Host::TakeReports(), (Reports{{kOutput, kStopped}}));
+
+    Host::sForbidden = kRunning;
+    EXPECT_EQ(Ask(application, "start"), "7");
+    EXPECT_EQ(Host::TakeReports(), (Reports{{kOutput, kRunning}}));
+    Host::sForbidden = ~0u;
+    EXPECT_EQ(Ask(application, "start"), "0");
+    Host::TakeReports();
+  }
+  EXPECT_TRUE(device.StepUntilReturned([] { return Eventually([] { return !Host::sReports.empty(); }); }));
+  EXPECT_EQ(Host::TakeReports(), (Reports{{kOutput, kStopped}}));
+}
+
+TEST_F(RemoteIOUnit, InterruptionEndsWhatRunsAndOnlyThatGoesOn) {
+  Peer running("Application", "o"), stopped("Application", "o");
+  EXPECT_EQ(Hear(running), "0");
+  EXPECT_EQ(Hear(stopped), "0");
+  EXPECT_EQ(Ask(stopped, "stop"), "0");
+  const auto interrupt = [&](const Peer& application, SInt32 command) {
+    device.SetClock(TestDevice::Clock::kFree);
+    SonorixServerHandleInterruption(application.ID(), command, nullptr);
+    device.SetClock(TestDevice::Clock::kStepped);
+    device.Step(2);
+    device.ForgetOutput();
+    device.Step(2);
+    return !Sound(device.Output<SInt16>()).empty();
+  };
+  EXPECT_FALSE(interrupt(running, kInterruption_Begin));
+  EXPECT_FALSE(interrupt(stopped, kInterruption_End));
+  EXPECT_TRUE(interrupt(running, kInterruption_End));
+  EXPECT_FALSE(interrupt(running, kInterruption_Mute));
+  EXPECT_TRUE(interrupt(running, kInterruption_Unmute));
+}
+
+TEST_F(RemoteIOUnit, CallbackMayStopItsUnitButNotSetItUp) {
+  Application application("o");
+  std::vector<OSStatus> statuses;
+  application.onPlay = [&] {
+    const UInt32 bypass = 1;
+    statuses = {AudioOutputUnitStart(application),
+                AudioUnitSetProperty(application, kUnitProperty_SideBypass, kUnitScope_Output, 0, &bypass, 4),
+                AudioUnitUninitialize(application), AudioOutputUnitStop(application),
+                AudioOutputUnitStart(application)};
+    application.onPlay = [] {};
+  };
+  EXPECT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
+  device.Step(4);
+  EXPECT_TRUE(Eventually([&] { return application.played == kFrames; }));
+  EXPECT_EQ(statuses,
+            (std::vector<OSStatus>{0, kUnitError_CannotDoInCurrentContext, kUnitError_CannotDoInCurrentContext, 0,
+                                   kUnitError_CannotDoInCurrentContext}));
+  EXPECT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
+  device.Step(4);
+  EXPECT_GT(application.played, 2 * kFrames);
+}
+
+TEST_F(RemoteIOUnit, SidesHaveTheirProperties) {
+  Application application("io");
+  const auto levels = [&](UInt32 scope, UInt32 element) {
+    std::vector<AudioQueueLevelMeterState> levels(2);
+    UInt32 size = levels.size() * sizeof levels[0];
+    EXPECT_EQ(
+        AudioUnitGetProperty(application, kUnitProperty_SideLevelsInDecibels, scope, element, levels.data(), &size), 0);
+    EXPECT_EQ(size, 16u);
+    return levels;
+  };
+  const auto set = [&](UInt32 property, UInt32 value, UInt32 scope, UInt32 element) {
+    return AudioUnitSetProperty(application, property, scope, element, &value, sizeof value);
+  };
+  EXPECT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
+  EXPECT_EQ(set(kUnitProperty_SideEnabled, 0, kUnitScope_Input, 1), kUnitError_Initialized);
+  EXPECT_EQ(set(kUnitProperty_SideMetering, 1, kUnitScope_Output, 1), kUnitError_InvalidElement);
+  EXPECT_EQ(set(kUnitProperty_SideMetering, 1, kUnitScope_Output, 0), 0);
+  device.Step(6);
+  EXPECT_GT(levels(kUnitScope_Output, 0)[1].average, -10);
+  EXPECT_EQ(levels(kUnitScope_Input, 1)[1].average, -120);
+
+  EXPECT_EQ(set(kUnitProperty_SideBypass, 1, kUnitScope_Output, 0), 0);
+  const UInt32 played = application.played, recorded = application.recorded;
+  device.ForgetOutput();
+  device.Step(2);
+  EXPECT_EQ(application.played, played);
+  EXPECT_EQ(application.recorded, recorded + 2 * kFrames);
+  EXPECT_TRUE(Sound(device.Output<SInt16>()).empty());
+  device.StepUntilReturned([&] { return AudioOutputUnitStop(application); });
+}
+
+/// With every thread that there is.
+class RemoteIOThreads : public RemoteIOUnit {};
+
+TEST_F(RemoteIOThreads, UnitChangesWhileItPlays) {
+  device.SetBufferFrames(512);
+  device.SetClock(TestDevice::Clock::kHost);
+  {
+    Application application("io");
+    const auto set = [&](UInt32 property, const auto& value, UInt32 scope, UInt32 element) {
+      return AudioUnitSetProperty(application, property, scope, element, &value, sizeof value);
+    };
+    for (int i = 0; i < 10; ++i) {
+      EXPECT_EQ(AudioOutputUnitStart(application), 0);
+      const UInt32 played = application.played;
+      EXPECT_EQ(set(kUnitProperty_SideMetering, UInt32{i % 2 == 0}, kUnitScope_Output, 0), 0);
+      EXPECT_EQ(set(kUnitProperty_SampleRate, i % 2 ? 22050.0 : 44100.0, kUnitScope_Output, 1), 0);
+      device.SetSampleRate(i % 2 ? 48000 : 44100);
+      EXPECT_TRUE(Eventually([&] { return application.played > played; }));
+      EXPECT_EQ(AudioOutputUnitStop(application), 0);
+    }
+  }
+  device.SetClock(TestDevice::Clock::kStepped);
+}
+
+/// Another process asks for a unit that is not its own.
+PEER(Stranger) {
+  const MessageTarget server = RIOServer::Get().GetServer();
+  const auto client = static_cast<UInt32>(std::stoul(argument));
+  return -SendRequest<RemoteIO::StopIO>(server, {client});
+}
+
+TEST_F(RemoteIOUnit, RequestsNameUnitsOfTheirSenderOnly) {
+  XMachReceivePort port;
+  port.CreateMachPort();
+  const MessageTarget server = RIOServer::Get().GetServer();
+  RemoteIO::NewClient::Out unit{};
+  ASSERT_EQ(SendRequest<RemoteIO::NewClient>(server, {}, port.GetMachPort(), unit), 0);
+  EXPECT_EQ(SendRequest<RemoteIO::StopIO>(server, {unit.client}), 0);
+  EXPECT_EQ(Peer("Stranger", std::to_string(unit.client)).Wait(), -kParameterError);
+  PlayerQueue queue;
+  for (UInt32 other = unit.client + 1; other < unit.client + 20; ++other) {
+    EXPECT_EQ(SendRequest<RemoteIO::StopIO>(server, {other}), kParameterError);
+  }
+  EXPECT_EQ(SendRequest<RemoteIO::DisposeClient>(server, {unit.client}), 0);
+  EXPECT_EQ(SendRequest<RemoteIO::StopIO>(server, {unit.client}), kParameterError);
+}
+
+PEER(MediaServer) {
+  TestDevice::Default().SetClock(TestDevice::Clock::kHost);
+  std::cout << AudioQueueServerInit(nullptr, nullptr) << std::endl;
+  pause();
+  return 0;
+}
+
+TEST(RemoteIOServer, UnitsGoOnWithTheNextServer) {
+  const TemporaryFolder folder;
+  setenv("SONORIX_RUNTIME_DIR", (folder / "run").c_str(), 1);
+  std::optional<Peer> server(std::in_place, "MediaServer");
+  ASSERT_EQ(server->Hear(), "0");
+  Application old("o"), unused("o");
+  EXPECT_EQ(AudioOutputUnitStart(old), 0);
+  EXPECT_TRUE(Eventually([&] { return old.played > 0; }));
+  server.reset();
+  EXPECT_NE(AudioOutputUnitStart(unused), 0);
+
+  server.emplace("MediaServer");
+  ASSERT_EQ(server->Hear(), "0");
+  Application young("o");
+  for (Application* application : {&young, &old, &unused}) {
+    application->played = 0;
+    EXPECT_EQ(AudioOutputUnitStart(*application), 0);
+    EXPECT_TRUE(Eventually([&] { return application->played > 0; }));
+  }
+}
+
+}  // namespace
