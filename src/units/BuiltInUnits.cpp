@@ -1,8 +1,9 @@
 #include "units/framework/BuiltInUnits.h"
 
 extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kRemoteIOUnit, kVoiceIOUnit, kMultiChannelMixerUnit,
-    k3DMixerUnit;
-extern const BuiltInUnit kScheduledSoundPlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit, kVarispeedUnit;
+    k3DMixerUnit, kSamplerUnit;
+extern const BuiltInUnit kScheduledSoundPlayerUnit, kAudioFilePlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit,
+    kVarispeedUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
     kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit;
@@ -15,9 +16,11 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kVoiceIOUnit,
       &kMultiChannelMixerUnit,
       &k3DMixerUnit,
+      &kSamplerUnit,
 
       // Players.
       &kScheduledSoundPlayerUnit,
+      &kAudioFilePlayerUnit,
       &kSimpleTimeUnit,
       &kOverlapAddTimeUnit,
       &kVarispeedUnit,

@@ -120,7 +120,7 @@ class AUPeakLimiter : public LinkedEffect<AUPeakLimiter, Limiter> {
     LinkedEffect::SetParameter(id, scope, element, value, bufferOffset);
   }
 
-  Float64 GetLatency() override { return Globals().GetParameter(kLimiterParameter_AttackTime); }
+  Float64 GetLatency() override { return GetInRange(kParameters[kLimiterParameter_AttackTime]); }
   Float64 GetTailTime() override { return 0.1; }
 };
 

@@ -100,6 +100,7 @@ class LinkedEffect : public AUEffectBase {
     return info;
   }
 
+  QLURLRef CopyIconLocation() override { return CopySystemIconLocation(); }
   bool SupportsTail() override { return true; }
 
  protected:

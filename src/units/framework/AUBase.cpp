@@ -1,5 +1,7 @@
 #include "units/framework/AUBase.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -142,6 +144,15 @@ void AUBase::CanSetMaxFrames() {
 void AUBase::SetWantsRenderThreadID(bool wants) {
   mWantsRenderThread = wants;
   if (!wants) mRenderThread = 0;
+}
+
+void AUBase::LetOthersCall() {
+  auto* const changes = mGate.IsMyTurn() ? std::exchange(mChanges, nullptr) : nullptr;
+  {
+    const RenderGate::Break rest(mGate);
+    usleep(1000);
+  }
+  if (changes) mChanges = changes;
 }
 
 // What a unit overrides
@@ -317,7 +328,14 @@ struct ConstantStrings {
   std::map<std::string, QLStringRef> strings;
 };
 
+/// What comes with the units of the system beside the library. Null when it is not installed.
+QLBundleRef UnitsBundle() { return QLBundleGetBundleWithIdentifier(HvQLKey("quorvel.audio.units.Components")); }
+
 }  // namespace
+
+QLURLRef AUBase::CopySystemIconLocation() {
+  return QLBundleCopyResourceURL(UnitsBundle(), HvQLKey("Halvane"), HvQLKey("icns"), nullptr);
+}
 
 QLStringRef NameInUserLanguage(const char* text) {
   auto& [mutex, strings] = PerProcess<ConstantStrings>();
@@ -326,8 +344,7 @@ QLStringRef NameInUserLanguage(const char* text) {
   if (!string) {
     const auto make = [](const char* name) { return QLRef::Adopt(QLStringCreateWithUTF8(name)); };
     const QLRef name = make(text);
-    const QLBundleRef bundle = QLBundleGetBundleWithIdentifier(make("quorvel.audio.units.Components"));
-    string = QLBundleCopyLocalizedString(bundle, name, name, make("AudioUnits"));
+    string = QLBundleCopyLocalizedString(UnitsBundle(), name, name, make("AudioUnits"));
   }
   return string;
 }

@@ -140,6 +140,8 @@ class AUBase : public ComponentBase {
   /// Sets the parameters that the preset has values for. A unit whose presets mean more overrides it.
   virtual void NewFactoryPresetSet(const AUPreset& preset);
   virtual QLURLRef CopyIconLocation() { return nullptr; }
+  /// The picture that most units of the system share; null without the bundle that it comes in.
+  static QLURLRef CopySystemIconLocation();
 
   // Elements and formats.
 
@@ -223,6 +225,9 @@ class AUBase : public ComponentBase {
   /// Whether this is the thread that rendered last. Only after SetWantsRenderThreadID(true).
   bool IsRenderThread() const { return mRenderThread == CurrentThread(); }
   void SetWantsRenderThreadID(bool wants);
+
+  /// Sleeps for a moment while other threads may make calls: for a call that waits for what they do.
+  void LetOthersCall();
 
   const AudioTimeStamp& CurrentRenderTime() const { return mCurrentRenderTime; }
 

@@ -1,4 +1,4 @@
-#include "units/sampler/MIDIControlDelegate.h"
+#include "units/sampler/voice/MIDIControlDelegate.h"
 
 namespace {
 
