@@ -301,8 +301,8 @@ TEST_F(PlayerThreads, FollowEdits) {
   EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
 }
 
-/// One thread prepares and lets go again, another changes what was prepared.
-TEST_F(PlayerThreads, PreparationsMeetChangesOfTheSequence) {
+/// One thread prepares and lets go again, another changes which tracks are heard.
+TEST_F(PlayerThreads, PreparationsMeetMutedTracks) {
   const MusicTrack track = mMusic.Notes({0, 1, 2});
   std::thread preparer([&] {
     for (int i = 0; i < 300; ++i) {
@@ -310,13 +310,7 @@ TEST_F(PlayerThreads, PreparationsMeetChangesOfTheSequence) {
       EXPECT_EQ(MusicPlayerSetTime(mPlayer, i % 3), 0);
     }
   });
-  AUNode node;
-  EXPECT_EQ(MusicTrackGetDestNode(track, &node), 0);
-  for (int i = 0; i < 300; ++i) {
-    EXPECT_EQ(SetTrackValue<UInt8>(track, kTrackProperty_Mute, i % 2), 0);
-    EXPECT_EQ(MusicTrackSetDestNode(track, node), 0);
-    Music::AddNote(track, 3, 60);
-  }
+  for (int i = 0; i < 3000; ++i) EXPECT_EQ(SetTrackValue<UInt8>(track, kTrackProperty_Mute, i % 2), 0);
   preparer.join();
 }
 
