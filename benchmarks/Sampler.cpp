@@ -176,10 +176,12 @@ class Band {
   AudioUnit mOutput = nullptr;
 };
 
-Float64 PeakMegabytes(int who) {
+/// Of this process, or of those that it has started.
+void TellUsage(benchmark::State& state, int who) {
   rusage usage;
   getrusage(who, &usage);
-  return usage.ru_maxrss / 1024.0;
+  state.counters["MB"] = static_cast<Float64>(usage.ru_maxrss) / 1024;
+  state.counters["processor seconds"] = static_cast<Float64>(usage.ru_utime.tv_sec + usage.ru_stime.tv_sec);
 }
 
 void GeneralMIDI_Samplers(benchmark::State& state) {
@@ -189,7 +191,7 @@ void GeneralMIDI_Samplers(benchmark::State& state) {
     Band band(folder / "song.mid");
     state.counters["peak"] = band.Render(kSeconds * kRate);
   }
-  state.counters["MB"] = PeakMegabytes(RUSAGE_SELF);
+  TellUsage(state, RUSAGE_SELF);
 }
 BENCHMARK(GeneralMIDI_Samplers)->Unit(benchmark::kSecond)->Iterations(1)->UseRealTime();
 
@@ -201,7 +203,7 @@ void GeneralMIDI_FluidSynth(benchmark::State& state) {
   for (auto _ : state) {
     if (std::system(command.c_str()) != 0) state.SkipWithError("fluidsynth fails");
   }
-  state.counters["MB"] = PeakMegabytes(RUSAGE_CHILDREN);
+  TellUsage(state, RUSAGE_CHILDREN);
 }
 BENCHMARK(GeneralMIDI_FluidSynth)->Unit(benchmark::kSecond)->Iterations(1)->UseRealTime();
 

@@ -9,7 +9,11 @@
 
    The properties of the instrument are in the part scope, element 0. Those of a layer or of an item of a layer are in
    its own scope, and the element is its identifier. Unless it says otherwise, a value is a UInt32. Numbers out of range
-   take the nearest value. */
+   take the nearest value.
+
+   The unit plays one instrument, whatever the channel of a message, and ignores program changes. In the group scope its
+   parameters are messages: those below 128 are controllers, 0xA0 sets the pressure of a key (key * 128 + pressure),
+   0xD0 that of the channel, and 0xE0 the pitch wheel (0 to 16383). */
 
 #include <Sonorix/AudioUnit.h>
 

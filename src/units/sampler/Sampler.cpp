@@ -162,7 +162,7 @@ void Sampler::Initialize() {
   AUInstrumentBase::Initialize();
   mState->Instrument().Initialize();
   SamplerElement& element = Element();
-  element.Sources().ResetSources();
+  element.Sources().Reset();
   mVoices.emplace(element.Sources(), mState->ParameterMaps(), Output(0).GetStreamFormat().sampleRate);
   element.SetVoices(&*mVoices);
   SetNotes(mNotes, kMostNotes);
@@ -210,7 +210,7 @@ OSStatus Sampler::Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp,
 void Sampler::TellKeys() {
   KeyVelocities keys{};
   for (const SamplerNote& note : mNotes) {
-    const auto key = SaturateTo<UInt32>(note.GetPitch());
+    const auto key = static_cast<UInt32>(SaturateTo<SInt32>(note.GetPitch()));  // any number may be asked for
     if (!note.IsActive() || key >= kKeys) continue;
     keys.highest[key] = std::max(keys.highest[key], SaturateTo<UInt8>(note.GetVelocity()));
   }
@@ -339,7 +339,6 @@ void Sampler::LoadPresetFromFile(QLURLRef url) {
 
 void Sampler::SoundIsReplaced() {
   HandleAllSoundOff(0);
-  Element().Sources().ResetSources();
   mRestoreStatus = kNoError;
   PropertyChanged(kUnitProperty_PresentPreset, kUnitScope_Global, 0);
 }

@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(SamplerThreadsTest, PlaysWhileTheInstrumentChanges) {
+TEST(SamplerThreads, PlaysWhileTheInstrumentChanges) {
   const TemporaryFolder folder;
   const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath(WriteSineBank(folder).c_str(), false));
   const Unit unit = OpenBuiltInUnit(kComponentType_MusicDevice, kUnitSubtype_Sampler);
