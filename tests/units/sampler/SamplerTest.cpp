@@ -335,6 +335,32 @@ TEST_F(SamplerTest, SoundingNotesFollowChanges) {
   EXPECT_EQ(Peak(signal), 0);
 }
 
+/// Presets come from anywhere.
+TEST_F(SamplerTest, HugeScalesAreHarmless) {
+  EXPECT_EQ(mUnit.Set(kSamplerProperty_Enabled, 1u, kSamplerScope_LayerItem, kSamplerItem_Filter), 0);
+  const UInt32 destinations[] = {kSamplerItem_Filter | kSamplerDestination_Cutoff,
+                                 kSamplerItem_Filter | kSamplerDestination_Resonance,
+                                 kSamplerItem_LFO | kSamplerDestination_Rate,
+                                 kSamplerItem_LFO | kSamplerDestination_Delay,
+                                 kSamplerItem_Envelope | kSamplerDestination_AttackTime,
+                                 kSamplerItem_Envelope | kSamplerDestination_SustainLevel,
+                                 kSamplerItem_Oscillator | kSamplerDestination_SampleStart,
+                                 kSamplerItem_Oscillator | kSamplerDestination_Pitch,
+                                 kSamplerItem_Amplifier | kSamplerDestination_Pan,
+                                 kSamplerItem_Amplifier | kSamplerDestination_Gain};
+  for (const UInt32 destination : destinations) {
+    for (const Float32 scale : {3e38f, 3e38f, -3e38f, -3e38f}) {
+      const AUSamplerConnectionData data{
+          kSamplerSource_Velocity, destination, scale, kSamplerTransform_Linear, 0, 0, 0};
+      const AUSamplerNewElement connection{.from = {.connection = &data}, .identifier = 0};
+      ASSERT_EQ(mUnit.Set(kSamplerProperty_AddConnection, connection, kSamplerScope_Layer), 0);
+    }
+    Send(0x90, 69, 127);
+    for (const Float32 sample : Render(2048)) ASSERT_LE(std::abs(sample), 2) << std::hex << destination;
+    Silence();
+  }
+}
+
 /// As a sequence does when it comes to a preset.
 TEST_F(SamplerTest, StatesCanBeRestoredInsideARender) {
   const Unit other = Open();
