@@ -67,7 +67,12 @@ enum {
   kUnitSubtype_Biquad = 0x70627164,    /* 'pbqd' */
   kUnitSubtype_Volume = 0x766F6C75,    /* 'volu' */
   kUnitSubtype_BoostClip = 0x7062636C, /* 'pbcl' */
-  kUnitSubtype_SoftClip = 0x7366636C   /* 'sfcl' */
+  kUnitSubtype_SoftClip = 0x7366636C,  /* 'sfcl' */
+  /* In the media server only, for the voice of a call. */
+  kUnitSubtype_GainControl = 0x61676363,      /* 'agcc' */
+  kUnitSubtype_EchoController = 0x6563686F,   /* 'echo' */
+  kUnitSubtype_VolumeCompressor = 0x766C636D, /* 'vlcm' */
+  kUnitSubtype_SpeakerProtection = 0x73707074 /* 'sppt' */
 };
 
 /* Selectors of the methods that a unit's plug-in offers, each serving the function of the same name. */

@@ -6,7 +6,8 @@ extern const BuiltInUnit kScheduledSoundPlayerUnit, kAudioFilePlayerUnit, kSimpl
     kVarispeedUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
-    kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit;
+    kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit, kGainControlUnit, kEchoControllerUnit,
+    kVolumeCompressorUnit, kSpeakerProtectionUnit;
 
 std::span<const BuiltInUnit* const> BuiltInUnits() {
   static constexpr const BuiltInUnit* kUnits[] = {
@@ -42,6 +43,10 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kPeakLimiterUnit,
       &kDynamicsProcessorUnit,
       &kMatrixReverbUnit,
+      &kGainControlUnit,
+      &kEchoControllerUnit,
+      &kVolumeCompressorUnit,
+      &kSpeakerProtectionUnit,
   };
   return kUnits;
 }

@@ -317,6 +317,16 @@ const AUParameterRow& AUBase::FindParameterRow(UInt32 scope, UInt32 id) const {
   Throw(kUnitError_InvalidParameter);
 }
 
+Float32 AUBase::MaximumOf(const AUParameterRow& row) {
+  const Float64 part = row.maximum.partOfSampleRate;
+  return part == 0 ? row.maximum.value : static_cast<Float32>(part * Output(0).GetStreamFormat().sampleRate);
+}
+
+Float32 AUBase::GetInRange(UInt32 id) {
+  const AUParameterRow& row = FindParameterRow(kUnitScope_Global, id);
+  return std::min(std::max(Globals().GetParameter(id), row.minimum), MaximumOf(row));
+}
+
 AudioUnitParameterInfo AUBase::GetParameterInfo(UInt32 scope, UInt32 id) {
   return Describe(FindParameterRow(scope, id));
 }
@@ -356,9 +366,7 @@ AudioUnitParameterInfo AUBase::Describe(const AUParameterRow& row) {
   info.unit = row.unit;
   info.clumpID = row.clumpID;
   info.minimum = row.minimum;
-  info.maximum = row.maximum.partOfSampleRate == 0
-                     ? row.maximum.value
-                     : static_cast<Float32>(row.maximum.partOfSampleRate * Output(0).GetStreamFormat().sampleRate);
+  info.maximum = MaximumOf(row);
   info.defaultValue = row.defaultValue;
   info.flags = row.flags | kParameterFlag_HasNameString;
   if (row.clumpID != 0) info.flags |= kParameterFlag_HasClump;

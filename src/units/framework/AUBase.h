@@ -195,6 +195,8 @@ class AUBase : public ComponentBase {
   /// Grows with every change of a parameter, so that a render sees cheaply whether there was one.
   UInt32 ParameterChanges() const { return mParameterChanges.load(std::memory_order_acquire); }
   void ParametersChanged() { mParameterChanges.fetch_add(1, std::memory_order_release); }
+  /// A global parameter within the range that its row names, whatever was set.
+  Float32 GetInRange(UInt32 id);
 
  protected:
   // To be called in the constructor.
@@ -274,6 +276,7 @@ class AUBase : public ComponentBase {
   void DeallocateBuffers();
   void AddParameters(AUElement& element, UInt32 scope);
   const AUParameterRow& FindParameterRow(UInt32 scope, UInt32 id) const;
+  Float32 MaximumOf(const AUParameterRow& row);
   void SetPreset(SInt32 number, QLStringRef name);
 
   HvMutex* mLock = nullptr;
