@@ -1,12 +1,19 @@
 #include "support/ToyCodec.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 #include <numeric>
+#include <utility>
 
+#include "Quillon/QLString.h"
 #include "units/framework/AudioComponentPluginMgr.h"
 
 namespace {
+
+constexpr UInt32 kAbandon = SONORIX_4CC("abtd");
+constexpr UInt32 kHardwareName = SONORIX_4CC("hwrz");
 
 template <class Value>
 std::vector<UInt8> AsBytes(const std::vector<Value>& values) {
@@ -30,8 +37,12 @@ std::vector<UInt8> MakePacket(const UInt8* samples, UInt32 bytes, UInt32 number)
 
 void ToyCodec::Prepare() {
   sWishes = {};
+  RegisterAs(kFormatID, SONORIX_4CC("test"));
+}
+
+void ToyCodec::RegisterAs(OSType formatID, OSType manufacturer) {
   for (const OSType type : {kComponentType_Decoder, kComponentType_Encoder}) {
-    AudioComponentPluginMgr::Instance().Register({type, kFormatID, SONORIX_4CC("test"), 0, 0}, nullptr, 1, Open);
+    AudioComponentPluginMgr::Instance().Register({type, formatID, manufacturer, 0, 0}, nullptr, 1, Open);
   }
 }
 
@@ -58,6 +69,8 @@ AudioComponentPlugInInterface* ToyCodec::Open(const AudioComponentDescription* d
                                 },
                                 Find, nullptr};
   codec->mIsDecoder = description->type == kComponentType_Decoder;
+  codec->mFormatID = description->subtype;
+  codec->mIsHardware = description->manufacturer == SONORIX_4CC("qvhw");
   return codec;
 }
 
@@ -80,6 +93,10 @@ AudioComponentMethod ToyCodec::Find(SInt16 selector) {
       return method(Produce);
     case kCodecSelector_Reset:
       return method(Reset);
+    case kCodecSelector_AcquireHardware:
+      return method(AcquireHardware);
+    case kCodecSelector_ReleaseHardware:
+      return method(ReleaseHardware);
     default:
       return nullptr;
   }
@@ -95,14 +112,15 @@ void ToyCodec::Restart() {
   mPackets.clear();
   mSamples.assign(kLeadingFrames * FrameBytes(), 0);
   mEncoded = 0;
-  mEnded = false;
+  mEnded = mIsAbandoned = false;
 }
 
 std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
   const auto number = [](UInt32 value) { return AsBytes(std::vector{value}); };
   const auto format = [&](bool isCoded) {
-    return AsBytes(
-        std::vector<AudioStreamBasicDescription>{isCoded ? Format(mRate, mChannels) : Samples(mRate, mChannels)});
+    HvStreamBasicDescription coded = Format(mRate, mChannels);
+    coded.formatID = mFormatID;
+    return AsBytes(std::vector<AudioStreamBasicDescription>{isCoded ? coded : Samples(mRate, mChannels)});
   };
   switch (propertyID) {
     case kCodecProperty_IsInitialized:
@@ -128,6 +146,7 @@ std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
     case kCodecProperty_MinimumOutputPackets:
       return number(2);
     case kCodecProperty_VariablePacketSizes:
+    case kAbandon:
       return number(1);
     case kCodecProperty_PrimeInfo:
       return AsBytes(std::vector<UInt32>{mIsDecoder ? 0 : kLeadingFrames, 0});
@@ -135,6 +154,10 @@ std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
       return AsBytes(sWishes.outputRates);
     case kCodecProperty_AvailableChannelCounts:
       return AsBytes(sWishes.channelCounts);
+    case kHardwareName: {
+      static const QLStringRef name = QLStringCreateWithUTF8("toy hardware");
+      return mIsHardware ? AsBytes(std::vector{QLRetain(name)}) : std::vector<UInt8>{};
+    }
     default:
       return {};
   }
@@ -158,7 +181,11 @@ OSStatus ToyCodec::Get(Self* self, UInt32 propertyID, UInt32* ioSize, void* outV
   return 0;
 }
 
-OSStatus ToyCodec::Set(Self*, UInt32 propertyID, UInt32, const void*) {
+OSStatus ToyCodec::Set(Self* self, UInt32 propertyID, UInt32, const void*) {
+  if (propertyID == kAbandon) {
+    static_cast<ToyCodec*>(self)->mIsAbandoned = true;
+    return 0;
+  }
   const bool isKnown = propertyID == kCodecProperty_PrimeInfo ||
                        (propertyID == kCodecProperty_CurrentOutputFormat && sWishes.listsOutputs);
   return isKnown ? 0 : kCodecError_UnknownProperty;
@@ -189,6 +216,20 @@ OSStatus ToyCodec::Reset(Self* self) {
   return 0;
 }
 
+OSStatus ToyCodec::AcquireHardware(Self* self) {
+  auto& codec = *static_cast<ToyCodec*>(self);
+  if (!codec.mIsHardware) return kGenericError_Unimplemented;
+  if (!std::exchange(codec.mHasHardware, true)) ++sAcquired;
+  return 0;
+}
+
+OSStatus ToyCodec::ReleaseHardware(Self* self) {
+  auto& codec = *static_cast<ToyCodec*>(self);
+  if (!codec.mIsHardware) return kGenericError_Unimplemented;
+  if (std::exchange(codec.mHasHardware, false)) --sAcquired;
+  return 0;
+}
+
 OSStatus ToyCodec::Append(Self* self, const void* data, UInt32* ioSize, UInt32* ioPackets,
                           const AudioStreamPacketDescription* descriptions) {
   auto& codec = *static_cast<ToyCodec*>(self);
@@ -214,6 +255,9 @@ OSStatus ToyCodec::Produce(Self* self, void* data, UInt32* ioSize, UInt32* ioPac
                            AudioStreamPacketDescription* outDescriptions, UInt32* outStatus) {
   if (sWishes.failure != 0) return sWishes.failure;
   auto& codec = *static_cast<ToyCodec*>(self);
+  sIsWorking = sWishes.worksForLong;
+  for (int i = 0; i < 10'000 && sIsWorking && !codec.mIsAbandoned; ++i) usleep(1000);
+  if (codec.mIsHardware && !codec.mHasHardware) return SONORIX_4CC("hwiu");
   auto* out = static_cast<UInt8*>(data);
   const UInt32 room = *ioSize;
   const UInt32 wanted = *ioPackets;

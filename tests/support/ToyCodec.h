@@ -11,6 +11,7 @@
 struct ToyCodecWishes {
   bool takesNothing = false;
   bool listsOutputs = false;  // stereo, for input in its format
+  bool worksForLong = false;  // until it is told to give up, and then no more before it is reset
   OSStatus failure = 0;       // of production, which then writes nothing at all
   UInt32 inputBufferSize = 100;
   std::vector<AudioValueRange> outputRates = {{0, 0}};
@@ -22,6 +23,8 @@ struct ToyCodecWishes {
 /// with five frames of silence. The cookie is a byte with the number of channels.
 class ToyCodec : public AudioComponentPlugInInterface {
  public:
+  ~ToyCodec() { ReleaseHardware(this); }
+
   static constexpr OSType kFormatID = SONORIX_4CC("toy ");
   static constexpr UInt32 kPacketFrames = 8;
   static constexpr UInt32 kLeadingFrames = 5;
@@ -32,9 +35,14 @@ class ToyCodec : public AudioComponentPlugInInterface {
   /// Its hardware is in use elsewhere: it answers nothing but that, and counts how often.
   static inline std::atomic<bool> sIsBusy = false;
   static inline std::atomic<int> sRefusals = 0;
+  /// The one that works for long is at it.
+  static inline std::atomic<bool> sIsWorking = false;
 
   /// Registers the decoder and the encoder, and forgets the wishes of the last test.
   static void Prepare();
+  /// Registers them for another format, too. The manufacturer 'qvhw' makes them hardware, which must be acquired.
+  static void RegisterAs(OSType formatID, OSType manufacturer);
+  static inline std::atomic<int> sAcquired = 0;  // instances that have their hardware
 
   static HvStreamBasicDescription Format(Float64 rate, UInt32 channels);
   /// The packets of some samples, as the encoder makes them but without silence in front.
@@ -53,6 +61,8 @@ class ToyCodec : public AudioComponentPlugInInterface {
                              const AudioStreamBasicDescription* output, const void* cookie, UInt32 cookieSize);
   static OSStatus Uninitialize(Self* self);
   static OSStatus Reset(Self* self);
+  static OSStatus AcquireHardware(Self* self);
+  static OSStatus ReleaseHardware(Self* self);
   static OSStatus Append(Self* self, const void* data, UInt32* ioSize, UInt32* ioPackets,
                          const AudioStreamPacketDescription* descriptions);
   static OSStatus Produce(Self* self, void* data, UInt32* ioSize, UInt32* ioPackets,
@@ -63,6 +73,9 @@ class ToyCodec : public AudioComponentPlugInInterface {
   UInt32 Buffered() const;
   void Restart();
 
+  OSType mFormatID = kFormatID;
+  bool mIsHardware = false;
+  bool mHasHardware = false;
   bool mIsDecoder = false;
   bool mIsInitialized = false;
   Float64 mRate = 44100;
@@ -71,4 +84,5 @@ class ToyCodec : public AudioComponentPlugInInterface {
   std::vector<UInt8> mSamples;  // an encoder's input
   UInt32 mEncoded = 0;          // packets
   bool mEnded = false;
+  std::atomic<bool> mIsAbandoned = false;
 };
