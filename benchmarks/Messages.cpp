@@ -1,17 +1,10 @@
 // What messages between two processes cost. BareSocketRoundTrip is the peer: the same without ports.
 
-#include <benchmark/benchmark.h>
-#include <signal.h>
-#include <sys/socket.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <cstdlib>
-#include <filesystem>
-#include <functional>
 #include <string>
 #include <vector>
 
+#include "Processes.h"
 #include "utility/ipc/MessageProtocol.h"
 #include "utility/ipc/XMachPort.h"
 
@@ -51,43 +44,16 @@ OSStatus HandleMeasure(const Measure::In&, ByteSpan) { return kNoError; }
 constexpr auto kProtocol =
     MessageProtocol<Serves<Add, HandleAdd>, Serves<Tell, HandleTell>, Serves<Measure, HandleMeasure>>::kSubsystem;
 
-/// Runs a function in another process as long as it lives.
-class Child {
- public:
-  explicit Child(const std::function<void()>& run) : mProcess(fork()) {
-    if (mProcess == 0) {
-      run();
-      _exit(0);
-    }
-  }
-  ~Child() {
-    kill(mProcess, SIGKILL);
-    waitpid(mProcess, nullptr, 0);
-  }
-
- private:
-  const pid_t mProcess;
-};
-
 class Server {
  public:
   Server() {
     while (bootstrap_look_up(kService, &port) != kPort_OK) usleep(1000);
   }
-  ~Server() {
-    mach_port_mod_refs(port, PortRight::kSend, -1);
-    std::filesystem::remove_all(mFolder);
-  }
+  ~Server() { mach_port_mod_refs(port, PortRight::kSend, -1); }
 
   mach_port_t port = kNoPort;
 
  private:
-  static std::string MakeFolder() {
-    std::string folder = std::filesystem::temp_directory_path() / "sonorix-bench-XXXXXX";
-    if (!mkdtemp(folder.data())) std::abort();
-    setenv("SONORIX_RUNTIME_DIR", folder.c_str(), 1);
-    return folder;
-  }
   static void Serve() {
     mach_port_t port;
     if (bootstrap_check_in(kService, &port) != kPort_OK) std::abort();
@@ -97,25 +63,10 @@ class Server {
     }
   }
 
-  const std::string mFolder = MakeFolder();
+  const RuntimeFolder mFolder;
   const Child mProcess{Serve};
 };
 
-void BareSocketRoundTrip(benchmark::State& state) {
-  int ends[2];
-  if (socketpair(AF_UNIX, SOCK_SEQPACKET, 0, ends) != 0) return;
-  const Child echo([&] {
-    char bytes[64];
-    while (recv(ends[1], bytes, sizeof bytes, 0) > 0) send(ends[1], bytes, 40, 0);
-  });
-  char bytes[64] = {};
-  for (auto _ : state) {
-    send(ends[0], bytes, 40, 0);
-    recv(ends[0], bytes, sizeof bytes, 0);
-  }
-  close(ends[0]);
-  close(ends[1]);
-}
 BENCHMARK(BareSocketRoundTrip)->UseRealTime();
 
 void RoundTrip(benchmark::State& state) {

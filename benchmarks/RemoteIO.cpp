@@ -1,5 +1,5 @@
-// What it costs the media server to have an application play in a cycle: a cycle with one application less one without.
-// BareWakeRoundTrip is the peer: two processes that only wake each other.
+// What it costs the media server to have an application play in a cycle: a cycle with two applications less one with
+// one. BareWakeRoundTrip is the peer: two processes that only wake each other.
 
 #include <benchmark/benchmark.h>
 #include <linux/futex.h>
@@ -39,15 +39,12 @@ OSStatus Render(void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32, AudioBuff
   while (true) pause();
 }
 
-void Cycle(benchmark::State& state) {
+void CycleWithAnApplication(benchmark::State& state) {
   std::string folder = std::filesystem::temp_directory_path() / "sonorix-bench-XXXXXX";
   if (!mkdtemp(folder.data())) std::abort();
   setenv("SONORIX_RUNTIME_DIR", folder.c_str(), 1);
-  std::vector<pid_t> applications;
-  for (int i = 0; i < state.range(0); ++i) {
-    applications.push_back(fork());
-    if (applications.back() == 0) Play();
-  }
+  const pid_t application = fork();
+  if (application == 0) Play();
   TestDevice& device = TestDevice::Default();
   device.SetBufferFrames(kFrames);
   AudioQueueServerInit(nullptr, nullptr);
@@ -55,15 +52,21 @@ void Cycle(benchmark::State& state) {
     const auto output = device.Output<SInt16>();
     return !output.empty() && output[output.size() - 2 * kFrames] != 0;
   };
-  while (!applications.empty() && !isPlaying()) {
+  while (!isPlaying()) {
     device.Step();
     usleep(1000);
   }
-  for (auto _ : state) device.Step();
-  for (const pid_t application : applications) {
-    kill(application, SIGKILL);
-    waitpid(application, nullptr, 0);
+  // At full speed, on the urgent threads of device and application alone.
+  device.ForgetOutput();
+  for (auto _ : state) {
+    device.SetClock(TestDevice::Clock::kFree);
+    usleep(100'000);
+    device.SetClock(TestDevice::Clock::kStepped);
   }
+  const auto cycles = static_cast<Float64>(device.Output<SInt16>().size() / 2 / kFrames);
+  state.counters["cycle"] = benchmark::Counter(cycles, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+  kill(application, SIGKILL);
+  waitpid(application, nullptr, 0);
   device.StepUntilReturned([] {
     AudioQueueServerTeardown();
     return 0;
@@ -71,7 +74,7 @@ void Cycle(benchmark::State& state) {
   device.ForgetOutput();
   std::filesystem::remove_all(folder);
 }
-BENCHMARK(Cycle)->ArgName("applications")->Arg(1)->Arg(4)->UseRealTime();
+BENCHMARK(CycleWithAnApplication)->UseRealTime()->Iterations(10);
 
 void BareWakeRoundTrip(benchmark::State& state) {
   void* const memory = mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);

@@ -2,7 +2,10 @@
 #define SONORIX_AUDIOCONVERTER_H
 
 /* Converters: from any linear-PCM layout to any other, and to and from compressed formats. One thread at a time
-   uses a converter. */
+   uses a converter.
+
+   The media server converts for the application where a codec is hardware, and AMR and Speex whenever it runs. It may
+   refuse a program that has not been granted the codec. */
 
 #include <Sonorix/SonorixBase.h>
 
@@ -85,7 +88,13 @@ enum {
   kConverterError_OutputRateOutOfRange = 0x216F7372,  /* '!osr' */
   kConverterError_NoPacketDescriptions = 0x21706B64,  /* '!pkd': for packets of varying size */
   kConverterError_BadBitDepth = 0x21626470,           /* '!bdp' */
-  kConverterError_Unspecified = 0x77686174            /* 'what' */
+  kConverterError_Unspecified = 0x77686174,           /* 'what' */
+
+  /* Of converters that work in the media server. */
+  kConverterError_NotPermitted = 0x7065726D,   /* 'perm': the program may not use the codec */
+  kConverterError_HardwareInUse = 0x68776975,  /* 'hwiu': another program has the hardware now */
+  kConverterError_ServerDied = 0x64696564,     /* 'died': make a new converter */
+  kConverterError_WrongBufferCount = 0x216E6266 /* '!nbf': of the input */
 };
 
 SONORIX_BEGIN

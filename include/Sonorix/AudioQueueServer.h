@@ -14,7 +14,11 @@ enum {
 };
 
 /* Who changes its state. Other services add kinds of their own. */
-enum { kPlayStateReporter_RecordingQueue = 1, kPlayStateReporter_PlaybackQueue = 2 };
+enum {
+  kPlayStateReporter_RecordingQueue = 1,
+  kPlayStateReporter_PlaybackQueue = 2,
+  kPlayStateReporter_HardwareConverter = 4
+};
 
 /* What the server asks its host, on any thread. Null answers: all may play and use hardware codecs, each process for
    itself. */

@@ -7,6 +7,7 @@
 
 #include <Sonorix/AQOfflineMixer.h>
 #include <Sonorix/AUGraph.h>
+#include <Sonorix/AUProcessingBlock.h>
 #include <Sonorix/AUSampler.h>
 #include <Sonorix/AudioCodec.h>
 #include <Sonorix/AudioComponent.h>

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "AudioConverter/ConverterRegistry.h"
+#include "AudioConverter/remote/RemoteConverterCreationCheck.h"
 #include "utility/HvBufferList.h"
 
 namespace {
@@ -69,7 +70,9 @@ OSStatus AudioConverterNewSpecific(const AudioStreamBasicDescription* source,
   return CatchStatus(kMemoryFullError, kMemoryFullError, [&] {
     const StreamDescPair formats{CheckedFormat(*source), CheckedFormat(*destination)};
     const std::span preferred(classes, numberClasses);
-    *outConverter = ConverterRegistry::Instance().CreateConverter(formats, preferred).release()->GetRef();
+    std::unique_ptr<AudioConverter> converter = RemoteConverterCreationCheck(formats, preferred);
+    if (!converter) converter = ConverterRegistry::Instance().CreateConverter(formats, preferred);
+    *outConverter = converter.release()->GetRef();
     return kNoError;
   });
 }

@@ -3,10 +3,14 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
+#include <utility>
 
+#include "Quillon/QLString.h"
 #include "units/framework/AudioComponentPluginMgr.h"
 
 namespace {
+
+constexpr UInt32 kHardwareName = SONORIX_4CC("hwrz");
 
 template <class Value>
 std::vector<UInt8> AsBytes(const std::vector<Value>& values) {
@@ -30,8 +34,12 @@ std::vector<UInt8> MakePacket(const UInt8* samples, UInt32 bytes, UInt32 number)
 
 void ToyCodec::Prepare() {
   sWishes = {};
+  RegisterAs(kFormatID, SONORIX_4CC("test"));
+}
+
+void ToyCodec::RegisterAs(OSType formatID, OSType manufacturer) {
   for (const OSType type : {kComponentType_Decoder, kComponentType_Encoder}) {
-    AudioComponentPluginMgr::Instance().Register({type, kFormatID, SONORIX_4CC("test"), 0, 0}, nullptr, 1, Open);
+    AudioComponentPluginMgr::Instance().Register({type, formatID, manufacturer, 0, 0}, nullptr, 1, Open);
   }
 }
 
@@ -58,6 +66,8 @@ AudioComponentPlugInInterface* ToyCodec::Open(const AudioComponentDescription* d
                                 },
                                 Find, nullptr};
   codec->mIsDecoder = description->type == kComponentType_Decoder;
+  codec->mFormatID = description->subtype;
+  codec->mIsHardware = description->manufacturer == SONORIX_4CC("qvhw");
   return codec;
 }
 
@@ -80,6 +90,10 @@ AudioComponentMethod ToyCodec::Find(SInt16 selector) {
       return method(Produce);
     case kCodecSelector_Reset:
       return method(Reset);
+    case kCodecSelector_AcquireHardware:
+      return method(AcquireHardware);
+    case kCodecSelector_ReleaseHardware:
+      return method(ReleaseHardware);
     default:
       return nullptr;
   }
@@ -101,8 +115,9 @@ void ToyCodec::Restart() {
 std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
   const auto number = [](UInt32 value) { return AsBytes(std::vector{value}); };
   const auto format = [&](bool isCoded) {
-    return AsBytes(
-        std::vector<AudioStreamBasicDescription>{isCoded ? Format(mRate, mChannels) : Samples(mRate, mChannels)});
+    HvStreamBasicDescription coded = Format(mRate, mChannels);
+    coded.formatID = mFormatID;
+    return AsBytes(std::vector<AudioStreamBasicDescription>{isCoded ? coded : Samples(mRate, mChannels)});
   };
   switch (propertyID) {
     case kCodecProperty_IsInitialized:
@@ -135,6 +150,10 @@ std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
       return AsBytes(sWishes.outputRates);
     case kCodecProperty_AvailableChannelCounts:
       return AsBytes(sWishes.channelCounts);
+    case kHardwareName: {
+      static const QLStringRef name = QLStringCreateWithUTF8("toy hardware");
+      return mIsHardware ? AsBytes(std::vector{QLRetain(name)}) : std::vector<UInt8>{};
+    }
     default:
       return {};
   }
@@ -189,6 +208,20 @@ OSStatus ToyCodec::Reset(Self* self) {
   return 0;
 }
 
+OSStatus ToyCodec::AcquireHardware(Self* self) {
+  auto& codec = *static_cast<ToyCodec*>(self);
+  if (!codec.mIsHardware) return kGenericError_Unimplemented;
+  if (!std::exchange(codec.mHasHardware, true)) ++sAcquired;
+  return 0;
+}
+
+OSStatus ToyCodec::ReleaseHardware(Self* self) {
+  auto& codec = *static_cast<ToyCodec*>(self);
+  if (!codec.mIsHardware) return kGenericError_Unimplemented;
+  if (std::exchange(codec.mHasHardware, false)) --sAcquired;
+  return 0;
+}
+
 OSStatus ToyCodec::Append(Self* self, const void* data, UInt32* ioSize, UInt32* ioPackets,
                           const AudioStreamPacketDescription* descriptions) {
   auto& codec = *static_cast<ToyCodec*>(self);
@@ -214,6 +247,7 @@ OSStatus ToyCodec::Produce(Self* self, void* data, UInt32* ioSize, UInt32* ioPac
                            AudioStreamPacketDescription* outDescriptions, UInt32* outStatus) {
   if (sWishes.failure != 0) return sWishes.failure;
   auto& codec = *static_cast<ToyCodec*>(self);
+  if (codec.mIsHardware && !codec.mHasHardware) return SONORIX_4CC("hwiu");
   auto* out = static_cast<UInt8*>(data);
   const UInt32 room = *ioSize;
   const UInt32 wanted = *ioPackets;

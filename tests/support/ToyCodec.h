@@ -22,6 +22,8 @@ struct ToyCodecWishes {
 /// with five frames of silence. The cookie is a byte with the number of channels.
 class ToyCodec : public AudioComponentPlugInInterface {
  public:
+  ~ToyCodec() { ReleaseHardware(this); }
+
   static constexpr OSType kFormatID = SONORIX_4CC("toy ");
   static constexpr UInt32 kPacketFrames = 8;
   static constexpr UInt32 kLeadingFrames = 5;
@@ -35,6 +37,9 @@ class ToyCodec : public AudioComponentPlugInInterface {
 
   /// Registers the decoder and the encoder, and forgets the wishes of the last test.
   static void Prepare();
+  /// Registers them for another format, too. The manufacturer 'qvhw' makes them hardware, which must be acquired.
+  static void RegisterAs(OSType formatID, OSType manufacturer);
+  static inline std::atomic<int> sAcquired = 0;  // instances that have their hardware
 
   static HvStreamBasicDescription Format(Float64 rate, UInt32 channels);
   /// The packets of some samples, as the encoder makes them but without silence in front.
@@ -53,6 +58,8 @@ class ToyCodec : public AudioComponentPlugInInterface {
                              const AudioStreamBasicDescription* output, const void* cookie, UInt32 cookieSize);
   static OSStatus Uninitialize(Self* self);
   static OSStatus Reset(Self* self);
+  static OSStatus AcquireHardware(Self* self);
+  static OSStatus ReleaseHardware(Self* self);
   static OSStatus Append(Self* self, const void* data, UInt32* ioSize, UInt32* ioPackets,
                          const AudioStreamPacketDescription* descriptions);
   static OSStatus Produce(Self* self, void* data, UInt32* ioSize, UInt32* ioPackets,
@@ -63,6 +70,9 @@ class ToyCodec : public AudioComponentPlugInInterface {
   UInt32 Buffered() const;
   void Restart();
 
+  OSType mFormatID = kFormatID;
+  bool mIsHardware = false;
+  bool mHasHardware = false;
   bool mIsDecoder = false;
   bool mIsInitialized = false;
   Float64 mRate = 44100;

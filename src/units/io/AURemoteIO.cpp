@@ -139,6 +139,7 @@ void AURemoteIO::Initialize() {
 }
 
 void AURemoteIO::Cleanup() {
+  RefuseInCycle();  // which is at work on the buffers
   AUGenericOutput::Cleanup();
   mOutput.buffer.Free();
   mInput.buffer.Free();

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "Quillon/QLData.h"
+#include "Sonorix/AudioSession.h"
 #include "platform/Saturate.h"
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"
@@ -55,6 +56,12 @@ const AUPropertyRow AUVoiceIO::kProperties[] = {
 };
 
 AUVoiceIO::AUVoiceIO(AudioComponentInstance instance) : AURemoteIO(instance, true) { UseProperties(kProperties); }
+
+void AUVoiceIO::Initialize() {
+  constexpr UInt32 kSessionProperty_Mode = FourCC("dfcm"), kVoiceChat = FourCC("vcct");
+  AURemoteIO::Initialize();
+  AudioSessionSetProperty(kSessionProperty_Mode, sizeof kVoiceChat, &kVoiceChat);
+}
 
 // Settings
 

@@ -8,6 +8,7 @@ class AUVoiceIO final : public AURemoteIO {
  public:
   explicit AUVoiceIO(AudioComponentInstance instance);
 
+  void Initialize() override;
   void SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32 bufferOffset) override;
   bool ValidFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescription& format) override;
   OSStatus ComplexRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 packets,

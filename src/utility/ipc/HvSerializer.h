@@ -29,6 +29,7 @@ class HvDeserializer {
   /// Where the field lies; null when it runs past the end.
   const void* getAndAdvanceReadPtr(size_t size, size_t alignment);
   bool read(void* destination, size_t size, size_t alignment);
+  bool IsAtEnd() const { return Remaining() == 0; }
 
  private:
   size_t Remaining() const { return mBytes.size() - mPosition; }

@@ -73,8 +73,20 @@ OSStatus DeserializePropertyList(ByteSpan data, size_t, MarshalledValue& outValu
 }  // namespace
 
 constexpr Marshaller kChannelLayoutMarshaller{SerializeLayout, DeserializeLayout};
-constexpr Marshaller kStringMarshaller{SerializeString, DeserializeString};
-constexpr Marshaller kPropertyListMarshaller{SerializePropertyList, DeserializePropertyList};
+constexpr Marshaller kStringMarshaller{SerializeString, DeserializeString, Marshaller::AdoptReference};
+constexpr Marshaller kPropertyListMarshaller{SerializePropertyList, DeserializePropertyList,
+                                             Marshaller::AdoptReference};
+
+OSStatus Marshaller::SerializeOwned(ByteSpan value, QLRef& outData) const {
+  const std::vector<QLRef> owned = mAdopt ? mAdopt(value) : std::vector<QLRef>{};
+  return Serialize(value, outData);
+}
+
+std::vector<QLRef> Marshaller::AdoptReference(ByteSpan value) {
+  QLTypeRef object;
+  if (!ReadReference(value, object)) return {};
+  return {QLRef::Adopt(object)};
+}
 
 void MarshalledValue::SetObject(QLRef object) {
   const QLTypeRef reference = object;

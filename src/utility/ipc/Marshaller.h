@@ -18,6 +18,8 @@ class MarshalledValue {
   void SetBytes(ByteSpan bytes) { mBytes.assign(bytes.begin(), bytes.end()); }
   /// The value is a reference to the object, or null.
   void SetObject(QLRef object);
+  /// Its bytes refer to the object.
+  void Keep(QLRef object) { mObjects.push_back(std::move(object)); }
 
   /// The objects belong to whoever has copied the value.
   void DetachQLObjects();
@@ -34,9 +36,14 @@ class Marshaller {
  public:
   using Serializer = OSStatus (*)(ByteSpan value, size_t unit, QLRef& outData);
   using Deserializer = OSStatus (*)(ByteSpan data, size_t unit, MarshalledValue& outValue);
+  /// Takes over the references in a value.
+  using Adopter = std::vector<QLRef> (*)(ByteSpan value);
 
   constexpr Marshaller(Serializer serialize, Deserializer deserialize, size_t unit = 1)
       : mSerialize(serialize), mDeserialize(deserialize), mUnit(unit) {}
+  /// A value that refers to objects.
+  constexpr Marshaller(Serializer serialize, Deserializer deserialize, Adopter adopt)
+      : mSerialize(serialize), mDeserialize(deserialize), mAdopt(adopt) {}
 
   /// A value of a fixed size.
   static constexpr Marshaller Single(size_t size) { return {SerializeSingle, DeserializeSingle, size}; }
@@ -45,12 +52,17 @@ class Marshaller {
 
   /// The value's bytes, as a property call has them, become data to send.
   OSStatus Serialize(ByteSpan value, QLRef& outData) const { return mSerialize(value, mUnit, outData); }
+  /// The same for a value that a property call has just given: its objects are released.
+  OSStatus SerializeOwned(ByteSpan value, QLRef& outData) const;
   OSStatus Deserialize(ByteSpan data, MarshalledValue& outValue) const { return mDeserialize(data, mUnit, outValue); }
 
   /// Strings are their number of UTF-16 units and the units; a null string is the number 0xFFFFFFFF.
   static void writeQLString(HvSerializer& data, QLStringRef string);
   /// False when the data ends too soon.
   static bool readQLString(HvDeserializer& data, QLRef& outString);
+
+  /// For a value that is a reference.
+  static std::vector<QLRef> AdoptReference(ByteSpan value);
 
  private:
   static OSStatus SerializeSingle(ByteSpan value, size_t size, QLRef& outData);
@@ -60,7 +72,8 @@ class Marshaller {
 
   const Serializer mSerialize;
   const Deserializer mDeserialize;
-  const size_t mUnit;
+  const Adopter mAdopt = nullptr;
+  const size_t mUnit = 1;
 };
 
 /// The kinds that all families of properties use.

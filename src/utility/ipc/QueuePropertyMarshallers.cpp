@@ -38,12 +38,12 @@ constexpr MarshallerRow kRows[] = {
     {kUInt32Marshaller,
      {FourCC("qpid"), FourCC("rpid"), FourCC("^qal"), FourCC("acbd"), FourCC("acbf"), FourCC("agid"), FourCC("aqcp"),
       FourCC("aqdc"), FourCC("aqme"), FourCC("aqrn"), FourCC("brat"), FourCC("cdqu"), FourCC("cibs"), FourCC("cman"),
-      FourCC("cobs"), FourCC("crfi"), FourCC("dcbf"), FourCC("dcbl"), FourCC("dmfc"), FourCC("dvbf"), FourCC("esad"),
-      FourCC("init"), FourCC("mibs"), FourCC("mobs"), FourCC("pad0"), FourCC("pakb"), FourCC("pakf"), FourCC("prmm"),
-      FourCC("ptmo"), FourCC("q_eq"), FourCC("q_tp"), FourCC("qacq"), FourCC("qcve"), FourCC("qfsd"), FourCC("qinm"),
-      FourCC("qmer"), FourCC("qtpa"), FourCC("qtpb"), FourCC("secx"), FourCC("seql"), FourCC("srca"), FourCC("srci"),
-      FourCC("srcq"), FourCC("tbuf"), FourCC("ubuf"), FourCC("vbrq"), FourCC("vpk?"), FourCC("xibs"), FourCC("xips"),
-      FourCC("xops")}},
+      FourCC("cobs"), FourCC("crfi"), FourCC("dcbf"), FourCC("dcbl"), FourCC("dmfc"), FourCC("dmix"), FourCC("dvbf"),
+      FourCC("esad"), FourCC("init"), FourCC("mibs"), FourCC("mobs"), FourCC("pad0"), FourCC("pakb"), FourCC("pakf"),
+      FourCC("prmm"), FourCC("ptmo"), FourCC("q_eq"), FourCC("q_tp"), FourCC("qacq"), FourCC("qcve"), FourCC("qfsd"),
+      FourCC("qinm"), FourCC("qmer"), FourCC("qtpa"), FourCC("qtpb"), FourCC("secx"), FourCC("seql"), FourCC("srca"),
+      FourCC("srci"), FourCC("srcq"), FourCC("tbuf"), FourCC("ubuf"), FourCC("vbrq"), FourCC("vpk?"), FourCC("xibs"),
+      FourCC("xips"), FourCC("xops")}},
     {kSInt64, {FourCC("qost")}},
 };
 

@@ -281,14 +281,16 @@ TEST_F(RemoteIOUnit, CallbackMayStopItsUnitButNotSetItUp) {
     const UInt32 bypass = 1;
     statuses = {AudioOutputUnitStart(application),
                 AudioUnitSetProperty(application, kUnitProperty_SideBypass, kUnitScope_Output, 0, &bypass, 4),
-                AudioOutputUnitStop(application), AudioOutputUnitStart(application)};
+                AudioUnitUninitialize(application), AudioOutputUnitStop(application),
+                AudioOutputUnitStart(application)};
     application.onPlay = [] {};
   };
   EXPECT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
   device.Step(4);
   EXPECT_TRUE(Eventually([&] { return application.played == kFrames; }));
   EXPECT_EQ(statuses,
-            (std::vector<OSStatus>{0, kUnitError_CannotDoInCurrentContext, 0, kUnitError_CannotDoInCurrentContext}));
+            (std::vector<OSStatus>{0, kUnitError_CannotDoInCurrentContext, kUnitError_CannotDoInCurrentContext, 0,
+                                   kUnitError_CannotDoInCurrentContext}));
   EXPECT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
   device.Step(4);
   EXPECT_GT(application.played, 2 * kFrames);

@@ -1,7 +1,5 @@
 #include "queue/service/protocol/QueuePropertyValues.h"
 
-#include <cstring>
-
 #include "Sonorix/AudioQueue.h"
 
 namespace {
@@ -21,12 +19,9 @@ QLRef AQSerializeProperty(UInt32 propertyID, ByteSpan value) {
 }
 
 QLRef AQSerializeOwnedProperty(UInt32 propertyID, ByteSpan value) {
-  const Marshaller& marshaller = MarshallerOf(propertyID);
-  QLTypeRef reference = nullptr;
-  const bool isReference = &marshaller == &kStringMarshaller || &marshaller == &kPropertyListMarshaller;
-  if (isReference && value.size() == sizeof reference) std::memcpy(&reference, value.data(), sizeof reference);
-  const QLRef owned = QLRef::Adopt(reference);
-  return AQSerializeProperty(propertyID, value);
+  QLRef data;
+  if (MarshallerOf(propertyID).SerializeOwned(value, data) != kMarshal_OK) Throw(kQueueError_BadPropertyValue);
+  return data;
 }
 
 MarshalledValue AQDeserializeProperty(UInt32 propertyID, ByteSpan data) {

@@ -10,7 +10,7 @@ struct ClientLimits {
         queues(std::make_shared<ClientAllowance>(isOwnProcess ? UINT64_MAX : 1024)) {}
 
   const std::shared_ptr<ClientAllowance> memory;  // bytes
-  const std::shared_ptr<ClientAllowance> queues;  // and mixers
+  const std::shared_ptr<ClientAllowance> queues;  // mixers and converters, too
 };
 
 /// Who hears of queues on one port: a thread or a run loop of a client process.

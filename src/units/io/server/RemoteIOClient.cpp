@@ -259,8 +259,7 @@ void RemoteIOClient::UpdateCycleRate() {
 
 void RemoteIOClient::Start(mach_port_t ioPort) {
   Stop();
-  mach_port_mod_refs(ioPort, PortRight::kSend, 1);
-  mIOPort = ioPort;
+  mIOPort = PortReference(ioPort);
   if (AQIONode* const node = mOutput->Node()) {
     SetParameter(*node, *mOutput, kQueueParameter_FadeRampTime, 0);
     SetParameter(*node, *mOutput, kQueueParameter_FadeVolume, 1);
@@ -292,7 +291,7 @@ void RemoteIOClient::Halt() {
 void RemoteIOClient::Stop() {
   Halt();
   mIsSuspended = false;
-  if (mIOPort != kNoPort) mach_port_mod_refs(std::exchange(mIOPort, kNoPort), PortRight::kSend, -1);
+  mIOPort = {};
 }
 
 void RemoteIOClient::End() {

@@ -5,6 +5,7 @@
 #include "queue/engine/AQMERouteMonitor.h"
 #include "units/io/SharedAudioBuffer.h"
 #include "units/io/server/VoiceParameters.h"
+#include "utility/ipc/PortReference.h"
 #include "utility/ipc/XMachServer.h"
 
 /// An application's I/O unit in the media server: plays and records at a device like all others, and has the unit do it
@@ -104,7 +105,7 @@ class RemoteIOClient final : public XMachServer::Client, public std::enable_shar
   std::unique_ptr<VoiceClient> mVoiceClient;
 
   // These two change only while nothing runs.
-  mach_port_t mIOPort = kNoPort;  // with a reference
+  PortReference mIOPort;
   Float64 mCycleRate = 0;
   bool mIsSuspended = false;
 

@@ -59,8 +59,19 @@ OSStatus HandleDisposeClient(ClientRecord client, const DisposeClient::In&) {
   return kNoError;
 }
 
+/// The engine believes what a client of its own asks for.
+void RequireUsable(const AudioStreamBasicDescription& format) {
+  constexpr UInt32 kMostChannels = 64;
+  constexpr Float64 kHighestRate = 768000;
+  const bool isUsable =
+      format.channelsPerFrame <= kMostChannels && format.sampleRate >= 0 && format.sampleRate <= kHighestRate;
+  if (!isUsable) Throw(kParameterError);
+}
+
 OSStatus HandleInitialize(ClientRecord client, const Initialize::In& in, Initialize::Out& out) {
   const UInt32 sides = in.sides & (kRemoteIO_Input | kRemoteIO_Output);
+  if (sides & kRemoteIO_Output) RequireUsable(in.output);
+  if (sides & kRemoteIO_Input) RequireUsable(in.input);
   client->SetSides(sides);
   return client->ChangeState(kClientPlayState_Primed, [&] {
     client->ConnectToDevice(sides, in.output, in.input);

@@ -34,14 +34,14 @@ QLRef InFolder(QLURLRef url, const char* keyword, QLURLRef folder) {
 Held<const Sample> SampleManager::GetSample(QLURLRef url) {
   if (HasText(QLRef::Adopt(QLURLCopyScheme(url)), "wave")) {
     const QLRef name = QLRef::Adopt(QLURLCopyLastPathComponent(url));
-    return new MemorySample(url, HasText(name, "sine") ? MemorySample::kSine : MemorySample::kSilence);
+    return MakeHeld<MemorySample>(url, HasText(name, "sine") ? MemorySample::kSine : MemorySample::kSilence);
   }
   const QLRef file = SearchForResource(url);
   if (!file) Throw(kFileError_FileNotFound);
   return FileSample::Open(file);
 }
 
-Held<const Sample> SampleManager::GetSilence() { return new MemorySample(nullptr, MemorySample::kSilence); }
+Held<const Sample> SampleManager::GetSilence() { return MakeHeld<MemorySample>(nullptr, MemorySample::kSilence); }
 
 QLRef SearchForResource(QLURLRef url) {
   if (IsThere(url)) return QLRef::Retain(url);

@@ -99,8 +99,8 @@ void SampleStream::LoadPart(UInt64 position, UInt32 count) {
     const bool isInLoop = mPath.isLooping && position < mWayOut;
     UInt64 part = std::min<UInt64>(count, (isInLoop ? mPath.loopEnd + 1 : mPath.end) - frame);
     // A loop that fits into the ring is there from its last round, unless this part would overwrite it.
-    const bool isInRing = isInLoop && position >= std::max(mFirstRoundEnd, mLoadedFrom + loopLength) &&
-                          loopLength + part <= mCapacity;
+    const bool isInRing =
+        isInLoop && position >= std::max(mFirstRoundEnd, mLoadedFrom + loopLength) && loopLength + part <= mCapacity;
     if (isInRing) {
       const UInt64 from = (position - loopLength) % mCapacity;
       part = std::min(part, mCapacity - from);

@@ -38,7 +38,7 @@ void ComponentState::Save(HvQLDictionary& preset) const {
 void ComponentState::Restore(const HvQLDictionary& preset) {
   UInt32 id = 0;
   if (!preset.GetUInt32("ID", id)) Throw(kUnitError_InvalidPropertyValue);
-  SetIndex(id & 0xFF);
+  SetIndex(id);
   QLStringRef name = nullptr;
   if (preset.GetString("name", name)) SetName(name);
   bool isEnabled = true;

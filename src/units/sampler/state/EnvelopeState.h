@@ -11,7 +11,7 @@ class EnvelopeState final : public ComponentState {
   static constexpr UInt32 kMostStages = 10;
 
   /// Those that shape the loudness attack along a convex curve.
-  EnvelopeState(UInt32 number, LayerState& layer, bool isForAmplitude);
+  EnvelopeState(UInt32 number, LayerState& layer, bool isForAmplitude = false);
   std::span<const PropertyRow> Properties() const override;
 
   // For any thread. Stages are below kMostStages.

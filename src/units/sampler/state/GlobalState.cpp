@@ -41,7 +41,10 @@ GlobalState::GlobalState(RenderGate& gate, HostListener tellHost)
     : SamplerState(kUnitScope_Global, 0, nullptr),
       mGate(gate),
       mTellHost(std::move(tellHost)),
-      mInstrument(new InstrumentState(*this)) {}
+      mInstrument(MakeHeld<InstrumentState>(*this)) {
+  // Renders leave there what they let go of. Its first thread must not be theirs to start.
+  dispatch_async(dispatch_get_global_queue(DispatchPriority::kDefault), [] {});
+}
 
 std::span<const SamplerState::PropertyRow> GlobalState::Properties() const {
   using Self = GlobalState;

@@ -72,17 +72,6 @@ void InstrumentState::Notify(UInt32 property) {
   SamplerState::Notify(property);
 }
 
-UInt32 InstrumentState::GetMatchingLayers(UInt32 key, UInt32 velocity, std::span<LayerState*> outLayers) const {
-  UInt32 count = 0;
-  for (const Held<LayerState>& layer : Layers()) {
-    if (count == outLayers.size()) break;
-    if (IsInRange(layer->keyRange, key) && IsInRange(layer->velocityRange, velocity) && layer->IsEnabled()) {
-      outLayers[count++] = layer.Get();
-    }
-  }
-  return count;
-}
-
 template <class MakeLayers>
 void InstrumentState::Replace(SampleTable samples, MakeLayers&& makeLayers) {
   std::swap(mSamples, samples);
@@ -116,7 +105,7 @@ void InstrumentState::LoadDlsInstrument(QLURLRef bankURL, UInt32 bankNumber, UIn
   Replace(std::move(samples), [&] {
     StateList<LayerState> layers;
     for (const auto& group : GroupBySound(regions)) {
-      layers.push_back(new LayerState(static_cast<UInt32>(layers.size()), *this));
+      layers.push_back(MakeHeld<LayerState>(static_cast<UInt32>(layers.size()), *this));
       layers.back()->LoadFromRegions(group);
     }
     return layers;
@@ -155,7 +144,7 @@ void InstrumentState::Restore(const HvQLDictionary& preset, const HvQLDictionary
       HvQLDictionary item(nullptr, true, false);
       for (UInt32 i = 0; i < items.Size(); ++i) {
         if (!items.GetHvQLDictionary(i, item)) Throw(kUnitError_InvalidPropertyValue);
-        layers.push_back(new LayerState(i, *this));
+        layers.push_back(MakeHeld<LayerState>(i, *this));
         layers.back()->Restore(item);
       }
       return layers;
@@ -170,7 +159,7 @@ void InstrumentState::Restore(const HvQLDictionary& preset, const HvQLDictionary
 LayerState& InstrumentState::AddLayer() {
   auto index = static_cast<UInt32>(Layers().size());
   while (GetLayer(index)) ++index;
-  const Held<LayerState> layer = new LayerState(index, *this);
+  const auto layer = MakeHeld<LayerState>(index, *this);
   layer->AddDefaults();
   mLayers.Edit(Gate(), [&](StateList<LayerState>& list) { list.push_back(layer); });
   Notify(kSamplerProperty_Layers);

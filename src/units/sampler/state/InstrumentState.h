@@ -17,7 +17,9 @@ class InstrumentState final : public SamplerState {
   /// As long as the items of a layer.
   const StateList<LayerState>& Layers() const { return *mLayers.ForRender(); }
   /// The layers that a key and velocity make sound, as many as there is room for.
-  UInt32 GetMatchingLayers(UInt32 key, UInt32 velocity, std::span<LayerState*> outLayers) const;
+  UInt32 GetMatchingLayers(UInt32 key, UInt32 velocity, std::span<LayerState*> outLayers) const {
+    return FindMatching(Layers(), key, velocity, outLayers);
+  }
 
   Setting<kMIDIMode> midiMode{0};
   Setting<kOutput> output;

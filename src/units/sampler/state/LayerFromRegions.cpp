@@ -71,10 +71,10 @@ void LayerState::LoadFromRegions(std::span<const DlsRegion* const> regions) {
   const Articulations& articulations = region.articulations;
   LayerItems items;
   for (const UInt32 number : {0, 1}) {
-    const Held<EnvelopeState> envelope = new EnvelopeState(number, *this, number == 0);
+    const auto envelope = MakeHeld<EnvelopeState>(number, *this, number == 0);
     envelope->LoadFromSpec(number == 0 ? region.GetVolumeEnvelopeSpec() : region.GetModulationEnvelopeSpec());
     items.envelopes.push_back(envelope);
-    const Held<LFOState> lfo = new LFOState(number, *this);
+    const auto lfo = MakeHeld<LFOState>(number, *this);
     lfo->LoadFromArticulations(articulations);
     items.lfos.push_back(lfo);
   }
@@ -95,7 +95,7 @@ void LayerState::LoadFromRegions(std::span<const DlsRegion* const> regions) {
   }
 
   for (const DlsRegion* zoneRegion : regions) {
-    const Held<ZoneState> zone = new ZoneState(static_cast<UInt32>(items.zones.size()), *this);
+    const auto zone = MakeHeld<ZoneState>(static_cast<UInt32>(items.zones.size()), *this);
     zone->LoadSample(zoneRegion->waveID);
     zone->LoadFromRegion(*zoneRegion);
     const bool isFirst = items.zones.empty();

@@ -99,14 +99,15 @@ void SaveList(HvQLDictionary& preset, const char* key, const StateList<State>& l
   preset.AddArray(key, array.Get());
 }
 
-template <class State, class Make>
-void RestoreList(const HvQLDictionary& preset, const char* key, StateList<State>& list, Make&& make) {
+/// The arguments are those that a new state takes.
+template <class State, class... Arguments>
+void RestoreList(const HvQLDictionary& preset, const char* key, StateList<State>& list, Arguments&... arguments) {
   HvQLArray array(nullptr, true, false);
   if (!preset.GetHvQLArray(key, array)) return;
   HvQLDictionary item(nullptr, true, false);
   for (UInt32 i = 0; i < array.Size(); ++i) {
     if (!array.GetHvQLDictionary(i, item)) Throw(kUnitError_InvalidPropertyValue);
-    Held<State> state = make();
+    Held<State> state = MakeHeld<State>(0, arguments...);
     state->Restore(item);
     list.push_back(std::move(state));
   }
@@ -144,9 +145,9 @@ UInt32 AddNewConnection(LayerState& layer, const AUSamplerNewElement& element) {
 
 LayerState::LayerState(UInt32 index, InstrumentState& instrument)
     : SamplerState(kSamplerScope_Layer, index, &instrument),
-      mOscillator(new OscillatorState(*this)),
-      mFilter(new LPFilterState(*this)),
-      mAmplifier(new AmplifierState(*this)) {
+      mOscillator(MakeHeld<OscillatorState>(*this)),
+      mFilter(MakeHeld<LPFilterState>(*this)),
+      mAmplifier(MakeHeld<AmplifierState>(*this)) {
   mItems.Set(Gate(), std::make_shared<LayerItems>());
   mRandom.Seed(index);
 }
@@ -199,13 +200,7 @@ void LayerState::ListChanged(UInt32 property) {
 }
 
 UInt32 LayerState::GetMatchingZones(UInt32 key, UInt32 velocity, std::span<ZoneState*> outZones) {
-  UInt32 count = 0;
-  for (const Held<ZoneState>& zone : Items().zones) {
-    if (count == outZones.size()) break;
-    if (IsInRange(zone->keyRange, key) && IsInRange(zone->velocityRange, velocity) && zone->IsEnabled()) {
-      outZones[count++] = zone.Get();
-    }
-  }
+  const UInt32 count = FindMatching(Items().zones, key, velocity, outZones);
   if (count < 2 || zoneSelection == kSamplerZones_All) return count;
   outZones[0] = outZones[(zoneSelection == kSamplerZones_InTurn ? mTurn++ : mRandom.Next()) % count];
   return 1;
@@ -213,10 +208,10 @@ UInt32 LayerState::GetMatchingZones(UInt32 key, UInt32 velocity, std::span<ZoneS
 
 void LayerState::AddDefaults() {
   LayerItems items;
-  items.zones.push_back(new ZoneState(0, *this));
+  items.zones.push_back(MakeHeld<ZoneState>(0, *this));
   items.zones[0]->LoadSample(kSampler_DefaultSample);
-  items.envelopes.push_back(new EnvelopeState(0, *this, true));
-  items.lfos.push_back(new LFOState(0, *this));
+  items.envelopes.push_back(MakeHeld<EnvelopeState>(0, *this, true));
+  items.lfos.push_back(MakeHeld<LFOState>(0, *this));
   for (const AUSamplerConnectionData& data : kDefaultConnections) AddOwnConnection(items, data);
   Publish(std::move(items));
 }
@@ -225,7 +220,7 @@ void LayerState::AddOwnConnection(LayerItems& items, AUSamplerConnectionData dat
   const UInt32 layer = GetElementID() << 8;
   data.destination |= layer;
   if (KindOf(data.source) != 0) data.source |= layer;
-  items.connections.push_back(new ConnectionState(static_cast<UInt32>(items.connections.size()), *this, data));
+  items.connections.push_back(MakeHeld<ConnectionState>(static_cast<UInt32>(items.connections.size()), *this, data));
 }
 
 void LayerState::Publish(LayerItems items) {
@@ -235,7 +230,7 @@ void LayerState::Publish(LayerItems items) {
 }
 
 ZoneState& LayerState::AddZone(UInt32 sampleID) {
-  const Held<ZoneState> zone = new ZoneState(NextNumber(Items().zones), *this);
+  const auto zone = MakeHeld<ZoneState>(NextNumber(Items().zones), *this);
   zone->LoadSample(sampleID);
   mItems.Edit(Gate(), [&](LayerItems& items) {
     items.zones.push_back(zone);
@@ -246,7 +241,7 @@ ZoneState& LayerState::AddZone(UInt32 sampleID) {
 }
 
 EnvelopeState& LayerState::AddEnvelope() {
-  const Held<EnvelopeState> envelope = new EnvelopeState(NextNumber(Items().envelopes), *this, false);
+  const auto envelope = MakeHeld<EnvelopeState>(NextNumber(Items().envelopes), *this);
   mItems.Edit(Gate(), [&](LayerItems& items) { items.envelopes.push_back(envelope); });
   Notify(kSamplerProperty_AddEnvelope);
   ListChanged(kSamplerProperty_Envelopes);
@@ -254,7 +249,7 @@ EnvelopeState& LayerState::AddEnvelope() {
 }
 
 LFOState& LayerState::AddLFO() {
-  const Held<LFOState> lfo = new LFOState(NextNumber(Items().lfos), *this);
+  const auto lfo = MakeHeld<LFOState>(NextNumber(Items().lfos), *this);
   mItems.Edit(Gate(), [&](LayerItems& items) { items.lfos.push_back(lfo); });
   Notify(kSamplerProperty_AddLFO);
   ListChanged(kSamplerProperty_LFOs);
@@ -262,7 +257,7 @@ LFOState& LayerState::AddLFO() {
 }
 
 ConnectionState& LayerState::AddConnection(const AUSamplerConnectionData& data) {
-  const Held<ConnectionState> connection = new ConnectionState(NextNumber(Items().connections), *this, data);
+  const auto connection = MakeHeld<ConnectionState>(NextNumber(Items().connections), *this, data);
   mItems.Edit(Gate(), [&](LayerItems& items) {
     items.connections.push_back(connection);
     Sort(items.connections);
@@ -379,17 +374,14 @@ void LayerState::Restore(const HvQLDictionary& preset) {
   RestoreItem(preset, "Amplifier", *mAmplifier);
 
   LayerItems items;
-  RestoreList(preset, "LFOs", items.lfos, [&] { return new LFOState(0, *this); });
-  RestoreList(preset, "Envelopes", items.envelopes, [&] { return new EnvelopeState(0, *this, false); });
-  RestoreList(preset, "Zones", items.zones, [&] { return new ZoneState(0, *this); });
-  const auto restoreConnections = [&](const char* key) {
-    RestoreList(preset, key, items.connections, [&] { return new ConnectionState(0, *this); });
-  };
+  RestoreList(preset, "LFOs", items.lfos, *this);
+  RestoreList(preset, "Envelopes", items.envelopes, *this);
+  RestoreList(preset, "Zones", items.zones, *this);
   if (preset.HasKey("Connections")) {
-    restoreConnections("Connections");
+    RestoreList(preset, "Connections", items.connections, *this);
   } else {  // as older presets have them
-    restoreConnections("Static Conns");
-    restoreConnections("Dynamic Conns");
+    RestoreList(preset, "Static Conns", items.connections, *this);
+    RestoreList(preset, "Dynamic Conns", items.connections, *this);
   }
   std::vector<UInt32> numbers;
   for (const Held<ConnectionState>& connection : items.connections) numbers.push_back(connection->Number());

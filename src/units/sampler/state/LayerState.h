@@ -21,6 +21,19 @@ inline constexpr SettingKind<UInt32> kZoneSelection{
 template <class State>
 using StateList = std::vector<Held<State>>;
 
+/// Those of a list that a key and velocity make sound, as many as there is room for.
+template <class State>
+UInt32 FindMatching(const StateList<State>& list, UInt32 key, UInt32 velocity, std::span<State*> outStates) {
+  UInt32 count = 0;
+  for (const Held<State>& state : list) {
+    if (count == outStates.size()) break;
+    if (IsInRange(state->keyRange, key) && IsInRange(state->velocityRange, velocity) && state->IsEnabled()) {
+      outStates[count++] = state.Get();
+    }
+  }
+  return count;
+}
+
 /// The items of a layer of which there can be many.
 struct LayerItems {
   StateList<ZoneState> zones;  // by their keys

@@ -65,8 +65,9 @@ TEST(GlobalState, SavesAllThatCanBeChanged) {
 
   ASSERT_EQ(second.Restore(first.Save()), 0);
   EXPECT_TRUE(second.Text() == first.Text());
-  EXPECT_EQ(Get<AUSamplerParameterMapping>(*second.operator->(), kSamplerProperty_ParameterMap, {0, 1003}).maximum,
-            1200);
+  const auto mapping = Get<AUSamplerParameterMapping>(*second.operator->(), kSamplerProperty_ParameterMap, {0, 1003});
+  EXPECT_EQ(mapping.maximum, 1200);
+  QLRelease(mapping.name);
 
   // What a preset does not say is as it was at first, whatever was played before.
   const Instrument fresh;

@@ -6,6 +6,7 @@
 #include "Instrument.h"
 #include "support/AudioFiles.h"
 #include "support/Files.h"
+#include "support/RealTime.h"
 
 namespace {
 
@@ -218,15 +219,16 @@ TEST(InstrumentStateThreads, VoicesPlayWhileTheInstrumentChanges) {
   const QLRef preset = instrument.Save();
   std::atomic<bool> isOver = false;
   std::thread render([&] {
-    std::unique_ptr<Voice> voice;
+    std::optional<Voice> voice;
     while (!isOver) {
+      const RealTime realTime;
       const RenderGate::Pass pass(instrument.gate);
       LayerState* layers[8];
       ZoneState* zones[8];
       if (instrument.Parts().GetMatchingLayers(60, 100, layers) == 0) continue;
       for (const auto& connection : layers[0]->Items().connections) EXPECT_NE(connection->scale, 0);
       voice.reset();  // perhaps the last that holds what it played
-      if (layers[0]->GetMatchingZones(60, 100, zones) != 0) voice = std::make_unique<Voice>(*zones[0]);
+      if (layers[0]->GetMatchingZones(60, 100, zones) != 0) voice.emplace(*zones[0]);
       EXPECT_TRUE(!voice || voice->IsAlright());
     }
   });

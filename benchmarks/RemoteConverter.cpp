@@ -1,0 +1,86 @@
+// What it costs to have the media server convert: a remote fill against a local one and bare round trips.
+
+#include <memory>
+#include <vector>
+
+#include "AudioConverter/ConverterRegistry.h"
+#include "AudioConverter/remote/AudioConverterServer.h"
+#include "Processes.h"
+#include "Sonorix/AudioQueueServer.h"
+#include "support/ToyCodec.h"
+
+namespace {
+
+constexpr OSType kFormat = SONORIX_4CC("hard");
+constexpr UInt32 kFrames = 4096;
+
+/// Lends the same packets again and again.
+class Packets {
+ public:
+  Packets() {
+    for (const auto& packet : ToyCodec::Pack(std::vector<UInt8>(4 * kFrames), 2)) {
+      mDescriptions.push_back({static_cast<SInt64>(mBytes.size()), 0, static_cast<UInt32>(packet.size())});
+      mBytes.insert(mBytes.end(), packet.begin(), packet.end());
+    }
+  }
+
+  static OSStatus Read(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData,
+                       AudioStreamPacketDescription** outDescriptions, void* self) {
+    auto& packets = *static_cast<Packets*>(self);
+    *ioPackets = static_cast<UInt32>(packets.mDescriptions.size());
+    *outDescriptions = packets.mDescriptions.data();
+    ioData->buffers[0] = {2, static_cast<UInt32>(packets.mBytes.size()), packets.mBytes.data()};
+    return 0;
+  }
+
+ private:
+  std::vector<UInt8> mBytes;
+  std::vector<AudioStreamPacketDescription> mDescriptions;
+};
+
+StreamDescPair Formats() {
+  HvStreamBasicDescription coded = ToyCodec::Format(44100, 2);
+  coded.formatID = kFormat;
+  return {coded, {44100, HvStreamBasicDescription::kInt16, 2, true}};
+}
+
+void Convert(benchmark::State& state, AudioConverterRef converter) {
+  Packets packets;
+  std::vector<UInt8> samples(4 * kFrames);
+  for (auto _ : state) {
+    AudioBufferList list{1, {{2, static_cast<UInt32>(samples.size()), samples.data()}}};
+    UInt32 frames = kFrames;
+    const OSStatus status =
+        AudioConverterFillComplexBuffer(converter, Packets::Read, &packets, &frames, &list, nullptr);
+    if (status != 0 || frames != kFrames) return state.SkipWithError("no conversion");
+  }
+  AudioConverterDispose(converter);
+}
+
+void LocalFill(benchmark::State& state) {
+  ToyCodec::RegisterAs(kFormat, SONORIX_4CC("qvhw"));
+  const AudioConverterRef converter = ConverterRegistry::Instance().CreateConverter(Formats(), {}).release()->GetRef();
+  AudioConverterAcquireHardwareCodec(converter);
+  Convert(state, converter);
+}
+BENCHMARK(LocalFill)->UseRealTime();
+
+void RemoteFill(benchmark::State& state) {
+  ToyCodec::RegisterAs(kFormat, SONORIX_4CC("qvhw"));
+  const RuntimeFolder folder;
+  const Child server([] {
+    if (AudioQueueServerInit(nullptr, nullptr) == 0 && AudioConverterServer::Instance()) pause();
+  });
+  mach_port_t port;
+  while (bootstrap_look_up(kAudioConverterServerName, &port) != kPort_OK) usleep(1000);
+  mach_port_mod_refs(port, PortRight::kSend, -1);
+  const StreamDescPair formats = Formats();
+  AudioConverterRef converter = nullptr;
+  AudioConverterNew(&formats.source, &formats.destination, &converter);
+  Convert(state, converter);
+}
+BENCHMARK(RemoteFill)->UseRealTime();
+
+BENCHMARK(BareSocketRoundTrip)->UseRealTime();
+
+}  // namespace

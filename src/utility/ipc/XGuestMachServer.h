@@ -1,0 +1,71 @@
+#pragma once
+
+#include "platform/threads/PerProcess.h"
+#include "utility/ipc/XMachServer.h"
+
+class GenericRunLoopThread;
+
+/// A server that is only a guest on its host's run loop: while it has clients it serves them on a thread of its own.
+class XGuestMachServer : public XMachServer {
+ public:
+  /// The thread's name stays the caller's, too.
+  XGuestMachServer(const char* name, const MIGSubsystem& protocol, const char* threadName, OSStatus& status)
+      : XMachServer(name, kFlag_CheckIn, protocol, status), mThreadName(threadName) {}
+  ~XGuestMachServer() override { Leave(); }
+
+  /// False when it cannot serve.
+  bool Enter(const std::shared_ptr<RunLoop>& home);
+  /// Concrete servers call this first in their destructors: afterwards no request and no death reaches them, and the
+  /// clients are forgotten.
+  void Leave();
+
+  /// Moves to where the server belongs, after clients have come or gone.
+  void CheckServerRunLoop();
+
+ protected:
+  void ClientDied(const std::shared_ptr<Client>&) override { CheckServerRunLoop(); }
+
+ private:
+  const char* const mThreadName;
+  std::shared_ptr<RunLoop> mHome;
+  GenericRunLoopThread* mThread = nullptr;  // deletes itself when it is stopped
+};
+
+/// The server of a class that this process has, from the media server's start to its end.
+template <class Server>
+class OwnServer {
+ public:
+  /// Null while there is none.
+  static std::shared_ptr<Server> Get() {
+    Place& place = PerProcess<Place>();
+    const std::lock_guard lock(place.mutex);
+    return place.server;
+  }
+  /// Makes it, unless it is there. False when there can be none.
+  static bool Start(const std::shared_ptr<RunLoop>& home) {
+    Place& place = PerProcess<Place>();
+    const std::lock_guard lock(place.mutex);
+    if (!place.server) {
+      OSStatus status = 0;
+      auto server = std::make_shared<Server>(status);
+      if (status != 0) return false;
+      place.server = std::move(server);
+    }
+    return place.server->Enter(home);
+  }
+  static void End() {
+    std::shared_ptr<Server> server;
+    {
+      Place& place = PerProcess<Place>();
+      const std::lock_guard lock(place.mutex);
+      server.swap(place.server);
+    }
+    if (server) server->Leave();
+  }
+
+ private:
+  struct Place {
+    std::mutex mutex;
+    std::shared_ptr<Server> server;
+  };
+};
