@@ -1,4 +1,4 @@
-// What it costs to have the media server convert: a remote fill against a local one and bare round trips.
+// What it costs to have the media server convert: a remote fill may take as long as a local one and four bare requests.
 
 #include <memory>
 #include <vector>
@@ -65,21 +65,42 @@ void LocalFill(benchmark::State& state) {
 }
 BENCHMARK(LocalFill)->UseRealTime();
 
+/// The media server in another process.
+class MediaServer {
+ public:
+  MediaServer() {
+    while (bootstrap_look_up(kAudioConverterServerName, &port) != kPort_OK) usleep(1000);
+  }
+  ~MediaServer() { mach_port_mod_refs(port, PortRight::kSend, -1); }
+
+  mach_port_t port = kNoPort;
+
+ private:
+  static void Serve() {
+    if (AudioQueueServerInit(nullptr, nullptr) == 0 && AudioConverterServer::Instance()) pause();
+  }
+
+  const RuntimeFolder mFolder;
+  const Child mProcess{Serve};
+};
+
 void RemoteFill(benchmark::State& state) {
   ToyCodec::RegisterAs(kFormat, SONORIX_4CC("qvhw"));
-  const RuntimeFolder folder;
-  const Child server([] {
-    if (AudioQueueServerInit(nullptr, nullptr) == 0 && AudioConverterServer::Instance()) pause();
-  });
-  mach_port_t port;
-  while (bootstrap_look_up(kAudioConverterServerName, &port) != kPort_OK) usleep(1000);
-  mach_port_mod_refs(port, PortRight::kSend, -1);
+  const MediaServer server;
   const StreamDescPair formats = Formats();
   AudioConverterRef converter = nullptr;
   AudioConverterNew(&formats.source, &formats.destination, &converter);
   Convert(state, converter);
 }
 BENCHMARK(RemoteFill)->UseRealTime();
+
+void BareRequest(benchmark::State& state) {
+  const MediaServer server;
+  AudioConverterIPC::GetServerPID::Out out{};
+  for (auto _ : state) SendRequest<AudioConverterIPC::GetServerPID>(server.port, {}, out);
+  if (out.processID == 0) state.SkipWithError("no answer");
+}
+BENCHMARK(BareRequest)->UseRealTime();
 
 BENCHMARK(BareSocketRoundTrip)->UseRealTime();
 

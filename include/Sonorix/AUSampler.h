@@ -9,7 +9,11 @@
 
    The properties of the instrument are in the part scope, element 0. Those of a layer or of an item of a layer are in
    its own scope, and the element is its identifier. Unless it says otherwise, a value is a UInt32. Numbers out of range
-   take the nearest value. */
+   take the nearest value.
+
+   The unit plays one instrument, whatever the channel of a message, and ignores program changes. In the group scope its
+   parameters are messages: those below 128 are controllers, 0xA0 sets the pressure of a key (key * 128 + pressure),
+   0xD0 that of the channel, and 0xE0 the pitch wheel (0 to 16383). */
 
 #include <Sonorix/AudioUnit.h>
 
@@ -49,11 +53,18 @@ enum {
 
 enum {
   /* Of the unit, in the global scope. */
+  kSamplerProperty_BankPreset = 4100,         /* AUSamplerBankPreset: replaces the instrument; write only */
+  kSamplerProperty_SampleFiles = 4101,        /* QLArrayRef of URLs: makes an instrument of the files; write only */
+  kSamplerProperty_StopSound = 4102,          /* any value; write only */
   kSamplerProperty_MIDIMode = 4103,           /* 0 or 1; the instrument has one, too */
+  kSamplerProperty_SoundingNotes = 4104,      /* read only */
+  kSamplerProperty_KeyVelocities = 4105,      /* UInt32[128]: of the keys that sound, otherwise 0; read only */
   kSamplerProperty_MappedParameters = 4106,   /* list of parameters; read only */
   kSamplerProperty_AddParameterMap = 4107,    /* AUSamplerParameterMapping */
   kSamplerProperty_RemoveParameterMap = 4108, /* the parameter */
   kSamplerProperty_ParameterMap = 4109,       /* AUSamplerParameterMapping of the element; read only */
+  kSamplerProperty_MaximumNotes = 4110,       /* read only */
+  kSamplerProperty_PresetFile = 4111,         /* QLURLRef: restores a state from an XML property list; write only */
 
   /* Of several. Those of the unit, the instrument, the layer and the zone add up, but for the output: the innermost
      counts that is set. */
@@ -179,6 +190,15 @@ enum {
   kSamplerSource_FirstPerformanceParameter = 1000, /* the unit's parameter of that number; there are eight */
   kSamplerSource_LastPerformanceParameter = 1007
 };
+
+/* An instrument of a DLS or SoundFont 2 bank. In General MIDI the melodic ones are in the bank 0x79 0, and the
+   percussion in 0x78 0. */
+typedef struct AUSamplerBankPreset {
+  QLURLRef bank;
+  UInt8 bankMSB;
+  UInt8 bankLSB;
+  UInt8 program;
+} AUSamplerBankPreset;
 
 typedef struct AUSamplerRange {
   UInt8 low;

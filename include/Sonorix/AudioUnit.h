@@ -17,6 +17,7 @@
    - A unit is disposed of when no other call uses it and nothing is connected to it. */
 
 #include <Sonorix/AudioComponent.h>
+#include <Sonorix/AudioFile.h>
 
 typedef AudioComponentInstance AudioUnit;
 
@@ -38,12 +39,16 @@ enum {
   kUnitSubtype_VoiceIO = 0x7670696F,           /* 'vpio': the same for talk, without echo */
   kUnitSubtype_MultiChannelMixer = 0x6D636D78, /* 'mcmx': a mixer unit with any number of inputs */
   kUnitSubtype_3DMixer = 0x3364656D,           /* '3dem': a mixer unit that places sounds round the listener */
+  kUnitSubtype_Sampler = 0x73616D70,           /* 'samp': a music device that plays recorded sounds; see AUSampler.h */
+
+  /* Generators. */
+  kUnitSubtype_ScheduledSoundPlayer = 0x7373706C, /* 'sspl': plays audio in memory at exact times */
+  kUnitSubtype_AudioFilePlayer = 0x6166706C,      /* 'afpl': the same with regions of audio files */
 
   /* Of the type of format converters: faster or slower at the same pitch. */
-  kUnitSubtype_ScheduledSoundPlayer = 0x7373706C, /* 'sspl': plays audio in memory at exact times */
-  kUnitSubtype_SimpleTime = 0x6970746D,           /* 'iptm': seven speeds, with little work */
-  kUnitSubtype_OverlapAddTime = 0x6970746F,       /* 'ipto': any speed */
-  kUnitSubtype_Varispeed = 0x76617269,            /* 'vari': the pitch follows the speed, as on tape */
+  kUnitSubtype_SimpleTime = 0x6970746D,     /* 'iptm': seven speeds, with little work */
+  kUnitSubtype_OverlapAddTime = 0x6970746F, /* 'ipto': any speed */
+  kUnitSubtype_Varispeed = 0x76617269,      /* 'vari': the pitch follows the speed, as on tape */
 
   /* Effects. */
   kUnitSubtype_LowPassFilter = 0x6C706173,     /* 'lpas' */
@@ -62,7 +67,12 @@ enum {
   kUnitSubtype_Biquad = 0x70627164,    /* 'pbqd' */
   kUnitSubtype_Volume = 0x766F6C75,    /* 'volu' */
   kUnitSubtype_BoostClip = 0x7062636C, /* 'pbcl' */
-  kUnitSubtype_SoftClip = 0x7366636C   /* 'sfcl' */
+  kUnitSubtype_SoftClip = 0x7366636C,  /* 'sfcl' */
+  /* In the media server only, for the voice of a call. */
+  kUnitSubtype_GainControl = 0x61676363,      /* 'agcc' */
+  kUnitSubtype_EchoController = 0x6563686F,   /* 'echo' */
+  kUnitSubtype_VolumeCompressor = 0x766C636D, /* 'vlcm' */
+  kUnitSubtype_SpeakerProtection = 0x73707074 /* 'sppt' */
 };
 
 /* Selectors of the methods that a unit's plug-in offers, each serving the function of the same name. */
@@ -163,6 +173,7 @@ enum {
   kParameterUnit_Rate = 7,
   kParameterUnit_Hertz = 8,
   kParameterUnit_Cents = 9,
+  kParameterUnit_RelativeSemitones = 10,
   kParameterUnit_Decibels = 13,
   kParameterUnit_LinearGain = 14,
   kParameterUnit_Degrees = 15,
@@ -242,6 +253,20 @@ enum {
   kScheduledSlice_BegunLate = 0x4 /* its beginning was not heard */
 };
 
+/* A part of an audio file that a file player plays. The player copies the record. */
+typedef struct ScheduledAudioFileRegion {
+  AudioTimeStamp timeStamp; /* the sample time on the player's own timeline, not before that of the region before */
+  /* Called when the region was read to its end: the next one can be scheduled then. Called again after its last sound
+     if any of it was not heard in time or could not be read, and by a reset while the region is in the player. It comes
+     on the player's reading thread, or on that of the reset. May be null. */
+  void (*completion)(void* clientData, struct ScheduledAudioFileRegion* region, OSStatus status);
+  void* completionClientData;
+  AudioFileID file; /* one of kUnitProperty_FilesToPlay */
+  UInt32 loopCount; /* how many times the region is played again */
+  SInt64 startFrame;
+  UInt32 framesToPlay; /* of the file; UINT32_MAX for all up to its end */
+} ScheduledAudioFileRegion;
+
 /* How far a sound is heard. */
 typedef struct AUDistanceParameters {
   Float32 referenceDistance;  /* up to which there is no attenuation */
@@ -289,6 +314,16 @@ enum {
   kNBandEQParameter_Frequency = 3000,  /* hertz */
   kNBandEQParameter_Gain = 4000,       /* dB */
   kNBandEQParameter_Bandwidth = 5000   /* octaves */
+};
+
+enum {
+  kSamplerParameter_Activity = 800,     /* 0 in silence, then by turns 1 and 2; read only */
+  kSamplerParameter_Gain = 900,         /* dB, not above 0 */
+  kSamplerParameter_CoarseTuning = 901, /* semitones */
+  kSamplerParameter_FineTuning = 902,   /* cents */
+  kSamplerParameter_Pan = 903,          /* -100 is left, 100 is right */
+  kSamplerParameter_OutputLevel = 950,  /* dB, read only; the number of an output channel is added */
+  kSamplerParameter_Performance = 1000  /* 0 to 1: the first of eight that an instrument gives a meaning */
 };
 
 enum {
@@ -418,6 +453,14 @@ enum {
   kUnitProperty_StartTime = 3301,               /* AudioTimeStamp: of the player's timeline, by the render's sample time
                                                    or host time; a sample time below 0 is that of the next render */
   kUnitProperty_PlayTime = 3302,                /* AudioTimeStamp: the sample time on the player's timeline, or -1 */
+  kUnitProperty_FilesToPlay = 3310,             /* AudioFileID[]: resets the player; they stay open as long as it has
+                                                   them */
+  kUnitProperty_FileRegion = 3311,              /* ScheduledAudioFileRegion: plays it after those before */
+  kUnitProperty_FramesReadAhead = 3312,         /* UInt32: waits until so many frames from the timeline's start are in
+                                                   memory, or as many as go; 0 for 65536 */
+  kUnitProperty_FileReferences = 3318,          /* QLPropertyListRef: the application's, saved with the unit's state */
+  kUnitProperty_PersistentState = 3319,         /* QLPropertyListRef: likewise; either is saved only with the other */
+  kUnitProperty_PlayerIsEmpty = 65542,          /* has no value: its listeners hear when a file player starts anew */
   kUnitProperty_LastRenderSampleTime = 0x6C727374 /* 'lrst', Float64 */
 };
 
@@ -459,6 +502,12 @@ enum {
   kRenderAction_OutputIsSilence = 0x10, /* every sample is zero */
   kRenderAction_PostRenderError = 0x100,
   kRenderAction_DoNotCheckArguments = 0x200 /* of process calls, which are then trusted */
+};
+
+/* Of file players. */
+enum {
+  kFilePlayerError_RegionOutOfOrder = 0x736F6F6F, /* 'sooo': its time lies before that of the region before */
+  kFilePlayerError_ReadTooLate = 0x72657272       /* 'rerr': a part was not read by the time it was to be heard */
 };
 
 enum {

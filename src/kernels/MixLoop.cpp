@@ -253,8 +253,9 @@ struct Runs {
 
   bool Mix(UInt32 frames, MixLoop::Level& level) const {
     if constexpr (sizeof(Source) == 2) {
-      // Most gains leave the product in 32 bits, which is much faster.
-      if (std::max(std::abs(level.current), std::abs(level.target)) < 4) return MixAs<SInt32>(frames, level);
+      // Most gains leave the product in 32 bits, which is much faster. On the way they are rounded down.
+      constexpr Float32 kHighest = 4 - 0x1p-13f;
+      if (std::max(std::abs(level.current), std::abs(level.target)) < kHighest) return MixAs<SInt32>(frames, level);
     }
     return MixAs<SInt64>(frames, level);
   }

@@ -16,6 +16,21 @@ void Run(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t stride
   }
 }
 
+template <class Value>
+Float32 Sum(size_t count, Value value) {
+  // Sums that do not wait for one another.
+  constexpr size_t kSums = 16;
+  Float32 sums[kSums] = {};
+  size_t i = 0;
+  for (; i + kSums <= count; i += kSums) {
+    for (size_t j = 0; j < kSums; ++j) sums[j] += value(i + j);
+  }
+  Float32 sum = 0;
+  for (; i < count; ++i) sum += value(i);
+  for (const Float32 each : sums) sum += each;
+  return sum;
+}
+
 }  // namespace
 
 void Zarn_vadd(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t strideB, Float32* result,
@@ -40,17 +55,12 @@ void Zarn_vasm(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t 
 
 void Zarn_dotpr(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t strideB, Float32* result,
                 size_t count) {
-  // Sums that do not wait for one another.
-  constexpr size_t kSums = 16;
-  Float32 sums[kSums] = {};
-  size_t i = 0;
-  if (strideA == 1 && strideB == 1) {
-    for (; i + kSums <= count; i += kSums) {
-      for (size_t j = 0; j < kSums; ++j) sums[j] += a[i + j] * b[i + j];
-    }
-  }
-  Float32 sum = 0;
-  for (; i < count; ++i) sum += a[i * strideA] * b[i * strideB];
-  for (const Float32 each : sums) sum += each;
-  *result = sum;
+  const bool isDense = strideA == 1 && strideB == 1;
+  *result = isDense ? Sum(count, [=](size_t i) { return a[i] * b[i]; })
+                    : Sum(count, [=](size_t i) { return a[i * strideA] * b[i * strideB]; });
+}
+
+void Zarn_sve(const Float32* a, ptrdiff_t strideA, Float32* result, size_t count) {
+  *result =
+      strideA == 1 ? Sum(count, [=](size_t i) { return a[i]; }) : Sum(count, [=](size_t i) { return a[i * strideA]; });
 }

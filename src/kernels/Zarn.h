@@ -22,3 +22,5 @@ void Zarn_vasm(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t 
 /// result = the sum of all a * b
 void Zarn_dotpr(const Float32* a, ptrdiff_t strideA, const Float32* b, ptrdiff_t strideB, Float32* result,
                 size_t count);
+/// result = the sum of all a
+void Zarn_sve(const Float32* a, ptrdiff_t strideA, Float32* result, size_t count);

@@ -71,25 +71,32 @@ bool RenderGate::IsInsideRender() const {
 
 RenderGate::Turn::Turn(RenderGate& gate, Patience patience) : mGate(gate) {
   if (gate.IsMyTurn() || gate.IsInsideRender()) return;
-  const ThreadID thread = CurrentThread();
-  const auto take = [&] {
-    ThreadID nobody = 0;
-    return gate.mTurn.compare_exchange_strong(nobody, thread);
-  };
-  mIsOutermost = gate.mWaiting == 0 && take();
-  if (mIsOutermost) return;
-  ++gate.mWaiting;
-  // Whoever had the last turn lets the others go first.
-  mIsOutermost =
-      SleepUntil([&] { return (gate.mLastTurn != thread || gate.mWaiting == 1) && take(); }, EndOf(patience));
-  --gate.mWaiting;
+  mIsOutermost = gate.BeginTurn(patience);
   if (!mIsOutermost) Throw(kUnitError_CannotDoInCurrentContext);
 }
 
 RenderGate::Turn::~Turn() {
-  if (!mIsOutermost) return;
-  mGate.mLastTurn.store(CurrentThread(), std::memory_order_relaxed);
-  mGate.mTurn = 0;
+  if (mIsOutermost) mGate.EndTurn();
+}
+
+/// False when others kept it for too long.
+bool RenderGate::BeginTurn(Patience patience) {
+  const ThreadID thread = CurrentThread();
+  const auto take = [&] {
+    ThreadID nobody = 0;
+    return mTurn.compare_exchange_strong(nobody, thread);
+  };
+  if (mWaiting == 0 && take()) return true;
+  ++mWaiting;
+  // Whoever had the last turn lets the others go first.
+  const bool hasIt = SleepUntil([&] { return (mLastTurn != thread || mWaiting == 1) && take(); }, EndOf(patience));
+  --mWaiting;
+  return hasIt;
+}
+
+void RenderGate::EndTurn() {
+  mLastTurn.store(CurrentThread(), std::memory_order_relaxed);
+  mTurn = 0;
   if (sSleepers != 0) WakeSleepers();
 }
 

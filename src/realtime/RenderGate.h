@@ -92,6 +92,23 @@ class RenderGate {
     bool mIsOutermost = false;
   };
 
+  /// While it lives, others may have the turn of this thread, which waits for what they do.
+  class Break {
+   public:
+    explicit Break(RenderGate& gate) : mGate(gate), mHadTurn(gate.IsMyTurn()) {
+      if (mHadTurn) gate.EndTurn();
+    }
+    ~Break() {
+      if (mHadTurn) mGate.BeginTurn(kForEver);
+    }
+    Break(const Break&) = delete;
+    Break& operator=(const Break&) = delete;
+
+   private:
+    RenderGate& mGate;
+    const bool mHadTurn;
+  };
+
   /// A turn during which no render touches the object, either. Made inside a render, it is the render's own business.
   class Pause {
    public:
@@ -125,6 +142,8 @@ class RenderGate {
  private:
   bool WaitForRender(Patience patience) const;
   void Open();
+  bool BeginTurn(Patience patience);
+  void EndTurn();
 
   /// Numbers a render that is not inside another one: the thread, then its renders.
   static UInt64 BeginThreadRender() {

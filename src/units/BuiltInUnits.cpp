@@ -1,11 +1,13 @@
 #include "units/framework/BuiltInUnits.h"
 
 extern const BuiltInUnit kConverterUnit, kGenericOutputUnit, kRemoteIOUnit, kVoiceIOUnit, kMultiChannelMixerUnit,
-    k3DMixerUnit;
-extern const BuiltInUnit kScheduledSoundPlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit, kVarispeedUnit;
+    k3DMixerUnit, kSamplerUnit;
+extern const BuiltInUnit kScheduledSoundPlayerUnit, kAudioFilePlayerUnit, kSimpleTimeUnit, kOverlapAddTimeUnit,
+    kVarispeedUnit;
 extern const BuiltInUnit kLowPassUnit, kHighPassUnit, kBandPassUnit, kLowShelfUnit, kHighShelfUnit, kParametricUnit,
     kNBandEQUnit, kBiquadUnit, kVolumeUnit, kBoostClipUnit, kSoftClipUnit, kLyrraEQUnit, kDistortionUnit,
-    kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit;
+    kPeakLimiterUnit, kDynamicsProcessorUnit, kMatrixReverbUnit, kGainControlUnit, kEchoControllerUnit,
+    kVolumeCompressorUnit, kSpeakerProtectionUnit;
 
 std::span<const BuiltInUnit* const> BuiltInUnits() {
   static constexpr const BuiltInUnit* kUnits[] = {
@@ -15,9 +17,11 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kVoiceIOUnit,
       &kMultiChannelMixerUnit,
       &k3DMixerUnit,
+      &kSamplerUnit,
 
       // Players.
       &kScheduledSoundPlayerUnit,
+      &kAudioFilePlayerUnit,
       &kSimpleTimeUnit,
       &kOverlapAddTimeUnit,
       &kVarispeedUnit,
@@ -39,6 +43,10 @@ std::span<const BuiltInUnit* const> BuiltInUnits() {
       &kPeakLimiterUnit,
       &kDynamicsProcessorUnit,
       &kMatrixReverbUnit,
+      &kGainControlUnit,
+      &kEchoControllerUnit,
+      &kVolumeCompressorUnit,
+      &kSpeakerProtectionUnit,
   };
   return kUnits;
 }

@@ -51,6 +51,10 @@ bool HvQLDictionary::AddFloat32(const HvQLKey& key, Float32 value) {
   return AddQLType(key, QLRef::Adopt(QLNumberCreate(kQLNumber_Float32, &value)));
 }
 
+bool HvQLDictionary::AddFloat64(const HvQLKey& key, Float64 value) {
+  return AddQLType(key, QLRef::Adopt(QLNumberCreate(kQLNumber_Float64, &value)));
+}
+
 bool HvQLDictionary::GetSInt32(const HvQLKey& key, SInt32& value) const {
   return Read(QLDictionaryGetValue(Get(), key), kQLNumber_SInt32, value);
 }
@@ -62,6 +66,9 @@ bool HvQLDictionary::GetUInt64(const HvQLKey& key, UInt64& value) const {
 }
 bool HvQLDictionary::GetFloat32(const HvQLKey& key, Float32& value) const {
   return Read(QLDictionaryGetValue(Get(), key), kQLNumber_Float32, value);
+}
+bool HvQLDictionary::GetFloat64(const HvQLKey& key, Float64& value) const {
+  return Read(QLDictionaryGetValue(Get(), key), kQLNumber_Float64, value);
 }
 
 bool HvQLDictionary::GetBool(const HvQLKey& key, bool& value) const {

@@ -93,6 +93,7 @@ class HvQLDictionary : public HvQLWrapper<QLDictionaryRef> {
   bool AddUInt32(const HvQLKey& key, UInt32 value) { return AddSInt32(key, static_cast<SInt32>(value)); }
   bool AddUInt64(const HvQLKey& key, UInt64 value);
   bool AddFloat32(const HvQLKey& key, Float32 value);
+  bool AddFloat64(const HvQLKey& key, Float64 value);
 
   /// Objects that are got are not retained.
   bool GetString(const HvQLKey& key, QLStringRef& value) const { return GetObject(key, value); }
@@ -102,6 +103,7 @@ class HvQLDictionary : public HvQLWrapper<QLDictionaryRef> {
   bool GetUInt32(const HvQLKey& key, UInt32& value) const;
   bool GetUInt64(const HvQLKey& key, UInt64& value) const;
   bool GetFloat32(const HvQLKey& key, Float32& value) const;
+  bool GetFloat64(const HvQLKey& key, Float64& value) const;
   /// Also a number, which is true unless it is 0.
   bool GetBool(const HvQLKey& key, bool& value) const;
   /// The wrapper lets go of what it has in any case.

@@ -91,6 +91,15 @@ TEST(MixLoop, RoundsAndHoldsIntegers) {
   EXPECT_EQ((Mixed<SInt32, SInt16>(kFixed824, kInt16, 256, 1, {}, 2)), 0);
 }
 
+TEST(MixLoop, HoldsTheLoudestSampleWhileItsGainGlides) {
+  SInt16 sample = -32768, result = 0;
+  const AudioBufferList source{1, {1, sizeof sample, &sample}}, destination{1, {1, sizeof result, &result}};
+  MixLoop::Level level{-3.99999f, -3.9f, MCDezipper()};
+  bool isWritten = false;
+  MixLoop::Get(kInt16, kInt16).channel(1, source, 0, destination, 0, level, isWritten);
+  EXPECT_EQ(result, 32767);
+}
+
 TEST(MixLoop, WritesNothingAtASilentLevel) {
   for (const Kind kind : {kFloat32, kInt16, kFixed824}) {
     Sound source(kind, 2, false, 1), destination(kind, 2, false, 1);

@@ -132,13 +132,21 @@ void ActivateProcess(SInt32 process, bool activate) {
   if (const auto server = AudioConverterServer::Instance()) server->ActivatePID(process, activate);
 }
 
+void Stop() {
+  const auto server = AudioConverterServer::Instance();
+  if (!server) return;
+  const auto clients = server->GetClients<RemoteConverterClient>();
+  OwnServer<AudioConverterServer>::End();
+  for (const auto& client : clients) client->End();
+}
+
 constexpr MediaServerService kService = {
     .start =
         [](const std::shared_ptr<RunLoop>& loop) {
           GetMediaServerRPCTimeout();  // for requests to clients
           if (!OwnServer<AudioConverterServer>::Start(loop)) XLog::Log(3, "AudioConverterServerInit: failed");
         },
-    .stop = OwnServer<AudioConverterServer>::End,
+    .stop = Stop,
     .deactivateConverters = [](SInt32 process) { ActivateProcess(process, false); },
     .sessionBecameActive = [](SInt32 process) { ActivateProcess(process, true); },
     .checkCodecAccess = ValidateCodecAccess,

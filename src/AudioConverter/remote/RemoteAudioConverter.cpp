@@ -106,7 +106,7 @@ OSStatus RemoteAudioConverter::Send(const char* function, typename Message::In f
   return CheckRPCTimeout(status, function, mServer.target.processID);
 }
 
-/// The server has filled in what the application left open.
+/// The server fills in what the application left open, and properties can change the rest.
 void RemoteAudioConverter::LearnFormats() {
   UInt32 size = sizeof(AudioStreamBasicDescription);
   GetProperty(kConverterProperty_SourceFormat, size, &mFormats.source);
@@ -158,8 +158,10 @@ OSStatus RemoteAudioConverter::SetProperty(UInt32 propertyID, UInt32 size, const
   if (marshaller->Serialize({static_cast<const UInt8*>(value), size}, data) != kMarshal_OK) {
     return kConverterError_BadPropertySize;
   }
-  return Send<AudioConverterIPC::SetProperty>("SetProperty", {.property = propertyID},
-                                              ByteSpan(QLDataGetBytePtr(data), QLDataGetLength(data)));
+  const OSStatus status = Send<AudioConverterIPC::SetProperty>("SetProperty", {.property = propertyID},
+                                                               ByteSpan(QLDataGetBytePtr(data), QLDataGetLength(data)));
+  if (status == kNoError) LearnFormats();
+  return status;
 }
 
 OSStatus RemoteAudioConverter::FillBuffer(UInt32& ioPackets, AudioBufferList& ioOutput,
@@ -210,19 +212,22 @@ OSStatus RemoteAudioConverter::ProvideInput(const SharedABLToken& block, UInt32&
 
   const UInt32 bytes = given.buffers[0].dataByteSize;
   const UInt32 descriptionCount = descriptions ? ioPackets : 0;
+  const auto writeTo = [&](SharedAudioBufferList& list) {
+    AudioBufferList* room;
+    AudioStreamPacketDescription* roomForDescriptions;
+    ThrowIfError(list.PrepareToWrite(mFormats.source, bytes, descriptionCount, room, roomForDescriptions));
+    for (UInt32 i = 0; i < given.numberBuffers; ++i) std::memcpy(room->buffers[i].data, given.buffers[i].data, bytes);
+    std::copy_n(descriptions, descriptionCount, roomForDescriptions);
+  };
   const UInt64 needed = SharedAudioBufferList::BlockSize(given.numberBuffers, bytes, descriptionCount);
-  SharedAudioBufferList outside;
-  const bool fits = needed <= block.size && mInput.Map(block) == 0;
-  if (!fits) {
+  if (needed <= block.size && mInput.Map(block) == 0) {
+    writeTo(mInput);
+  } else {
     outCarried = MessageMemory(needed);
+    SharedAudioBufferList outside;
     outside.Set(outCarried.data(), needed);
+    writeTo(outside);
   }
-  AudioBufferList* room;
-  AudioStreamPacketDescription* roomForDescriptions;
-  ThrowIfError(
-      (fits ? mInput : outside).PrepareToWrite(mFormats.source, bytes, descriptionCount, room, roomForDescriptions));
-  for (UInt32 i = 0; i < given.numberBuffers; ++i) std::memcpy(room->buffers[i].data, given.buffers[i].data, bytes);
-  std::copy_n(descriptions, descriptionCount, roomForDescriptions);
   return kNoError;
 }
 

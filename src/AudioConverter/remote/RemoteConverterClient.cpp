@@ -6,6 +6,7 @@
 #include "Sonorix/AudioQueue.h"
 #include "platform/dispatch/Dispatch.h"
 #include "queue/service/core/SessionCallbacks.h"
+#include "utility/MediaServer.h"
 #include "utility/XLog.h"
 
 namespace {
@@ -42,6 +43,13 @@ void CheckAccess(const MessageSender& sender, const StreamDescPair& formats) {
                                    (encodes ? formats.destination : formats.source).formatID, 0));
 }
 
+/// Names the server also while there is no block.
+SharedABLToken TokenOf(const SharedAudioBufferList& list) {
+  SharedABLToken token = list.GetToken();
+  token.creator = gMediaServerProcessID;
+  return token;
+}
+
 bool RunsInHardware(AudioConverterRef converter) {
   QLStringRef name = nullptr;
   UInt32 size = sizeof name;
@@ -70,6 +78,11 @@ RemoteConverterClient::RemoteConverterClient(mach_port_t callbackPort, const Mes
 RemoteConverterClient::~RemoteConverterClient() {
   if (mUsesHardware) AudioConverterReleaseHardwareCodec(mConverter.get());
   if (mIsReported) ReportHardware(false);
+}
+
+void RemoteConverterClient::End() {
+  const HvMutex::Locker lock(mMutex);
+  mIsEnded = true;
 }
 
 void RemoteConverterClient::AskForHardware() {
@@ -104,25 +117,24 @@ void RemoteConverterClient::Block::Reserve(UInt64 size, const ClientLimits& limi
 }
 
 void RemoteConverterClient::StartFill(const FillBuffer::In& request) {
-  if (mIsFilling.exchange(true)) return TellResult({request.cookie, kParameterError, 0, {}});
+  if (mIsFilling.exchange(true)) {
+    SendCallback<FillBufferComplete>(GetPort(), {request.cookie, kParameterError, 0, {gMediaServerProcessID, 0, 0}});
+    return;
+  }
   dispatch_async(dispatch_get_global_queue(DispatchPriority::kDefault), [self = shared_from_this(), request] {
     FillBufferComplete::In result = {request.cookie, kNoError, 0, {}};
     {
       const HvMutex::Locker lock(self->mMutex);
       result.status = CatchStatus(kMemoryFullError, -1, [&] { return self->Fill(request, result.packets); });
-      result.block = self->mOutput.list.GetToken();
+      result.block = TokenOf(self->mOutput.list);
     }
     self->mIsFilling = false;  // the client may ask again as soon as he hears
-    self->TellResult(result);
+    SendCallback<FillBufferComplete>(self->GetPort(), result);
   });
 }
 
-void RemoteConverterClient::TellResult(FillBufferComplete::In result) {
-  result.block.creator = getpid();
-  SendCallback<FillBufferComplete>(GetPort(), result);
-}
-
 OSStatus RemoteConverterClient::Fill(const FillBuffer::In& request, UInt32& outPackets) {
+  if (mIsEnded) return kConverterError_ServerDied;
   if (mIsHardwareElsewhere) return kConverterError_HardwareInUse;
   if (std::exchange(mMustAcquire, false)) {
     if (const OSStatus status = AudioConverterAcquireHardwareCodec(mConverter.get())) {
@@ -155,8 +167,7 @@ OSStatus RemoteConverterClient::Fill(const FillBuffer::In& request, UInt32& outP
 /// The input procedure of the converter. What the client says of his packets is not believed.
 OSStatus RemoteConverterClient::GetInput(UInt32& ioPackets, AudioBufferList& ioData,
                                          AudioStreamPacketDescription** outDescriptions) {
-  SharedABLToken block = mInput.list.GetToken();
-  block.creator = getpid();
+  const SharedABLToken block = TokenOf(mInput.list);
   const UInt32 wanted = std::exchange(ioPackets, 0);
   ProvideInput::Out given{};
   MessageMemory carried;
@@ -164,6 +175,7 @@ OSStatus RemoteConverterClient::GetInput(UInt32& ioPackets, AudioBufferList& ioD
     const HvMutex::Unlocker unlocked(mMutex);
     ThrowIfError(SendRequest<ProvideInput>(GetPort(), {mCookie, block, wanted}, given, carried));
   }
+  if (mIsEnded) return kConverterError_ServerDied;
   if (given.status != kNoError || given.packets == 0) return given.status;
   if (carried.size() != 0) TakeCarriedInput(carried.Bytes());
 

@@ -25,6 +25,9 @@ class RemoteConverterClient final : public XMachServer::Client,
   /// Converts on a thread of its own and then tells the client, whatever comes of it.
   void StartFill(const AudioConverterIPC::FillBuffer::In& request);
 
+  /// Converts nothing more, though a fill may still be waiting for the client.
+  void End();
+
   /// The host has given the hardware to this client's process, or to another one.
   void SetHardwareIsMine(bool isMine);
 
@@ -47,7 +50,6 @@ class RemoteConverterClient final : public XMachServer::Client,
   void AskForHardware();
   OSStatus ReportHardware(bool isInUse);
   OSStatus Fill(const AudioConverterIPC::FillBuffer::In& request, UInt32& outPackets);
-  void TellResult(AudioConverterCallbacks::FillBufferComplete::In result);
   OSStatus GetInput(UInt32& ioPackets, AudioBufferList& ioData, AudioStreamPacketDescription** outDescriptions);
   void TakeCarriedInput(ByteSpan bytes);
 
@@ -57,6 +59,7 @@ class RemoteConverterClient final : public XMachServer::Client,
   std::unique_ptr<AudioConverterRef, Disposer> mConverter;
   std::atomic<bool> mIsFilling = false;
 
+  bool mIsEnded = false;
   bool mUsesHardware = false;
   bool mIsReported = false;   // the host knows that the hardware is in use
   bool mMustAcquire = false;  // before the first fill

@@ -103,6 +103,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   XAUMixer* Master() const { return mMaster.get(); }
   /// Also the master's.
   const HvStreamBasicDescription& OutputFormat() const { return mOutput.ioFormat; }
+  const HvStreamBasicDescription& InputFormat() const { return mInput.ioFormat; }
   const MixMaps& Maps() const { return mBalancedMaps; }
   const HvAudioChannelLayout& OutputLayout() const { return mOutputLayout; }
   bool IsOutputHighQuality() const { return mOutput.isHighQuality; }

@@ -89,7 +89,7 @@ void AQMEDevice::StopWhenIdle() {
 }
 
 void AQMEDevice::IO_BufferSizeChanged() {
-  if (mVoicePath) mVoicePath->IOBufferSizeChanged();
+  if (mVoicePath) mVoicePath->AdaptToDevice();
 }
 
 // The way through the mixers

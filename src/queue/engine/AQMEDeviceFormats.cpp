@@ -40,7 +40,7 @@ HvStreamBasicDescription AQMEDevice::HardwareMixFormat(UInt32 channels, Float64 
 }
 
 HvStreamBasicDescription AQMEDevice::MixFormat(UInt32 channels, Float64 sampleRate) const {
-  if (MixEngineAlwaysFloat() || (mVoicePath && mVoicePath->HasInputClient())) {
+  if (MixEngineAlwaysFloat() || (mVoicePath && mVoicePath->HasClients())) {
     return {sampleRate, HvStreamBasicDescription::kFloat32, channels, false};
   }
   return HardwareMixFormat(channels, sampleRate);
@@ -139,6 +139,7 @@ void AQMEDevice::IO_AdaptToDevice(UInt32 generation) {
       if (client->isInput) SetClientIOFormat(*client);
     }
     mInputManager.AdaptToIOFormat(mInput.ioFormat);
+    if (mVoicePath) mVoicePath->AdaptToDevice();
   }
   const auto clients = mClients;
   for (AQIONodeClient* client : clients) {

@@ -166,10 +166,8 @@ OSStatus AQMEDevice::SetAudioObjectProperty(UInt32 object, const AudioObjectProp
     default:
       break;
   }
-  if (address.selector != kDevice_VoiceBufferFrames || !mVoicePath) return write();
-  mVoicePath->BeginBufferSizeChange();
   const OSStatus status = write();
-  mVoicePath->EndBufferSizeChange();
+  if (address.selector == kDevice_VoiceBufferFrames && mVoicePath) mVoicePath->AdaptToDevice();
   return status;
 }
 

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "platform/Saturate.h"
-#include "queue/engine/AQIONodeClient.h"
 
 namespace engine {
 
@@ -16,32 +15,34 @@ constexpr UInt32 kRateAlgorithmProperty = FourCC("srca");  // kSampleRateConvert
 
 }  // namespace
 
-InputConverter::InputConverter(const HvStreamBasicDescription& from, const AQIONodeClient& recorder,
-                               UInt32 maximumFrames)
-    : mCapacity(SaturateTo<UInt32>(maximumFrames * recorder.ioFormat.sampleRate / from.sampleRate) + kSpareFrames),
-      mOutput("", recorder.ioFormat) {
-  mOutput.AllocateBuffers(mCapacity * recorder.ioFormat.bytesPerFrame);
-  ThrowIfError(AudioConverterNew(&from, &recorder.ioFormat, &mConverter));
+InputConverter::InputConverter(const HvStreamBasicDescription& from, const HvStreamBasicDescription& to,
+                               const RateConversion& conversion, UInt32 maximumFrames)
+    : mCapacity(SaturateTo<UInt32>(maximumFrames * to.sampleRate / from.sampleRate) + kSpareFrames), mOutput("", to) {
+  mOutput.AllocateBuffers(mCapacity * to.bytesPerFrame);
+  ThrowIfError(AudioConverterNew(&from, &to, &mConverter));
   // Where the rates are equal there is no quality to set.
   const auto set = [&](UInt32 property, auto value) {
     AudioConverterSetProperty(mConverter, property, sizeof value, &value);
   };
-  if (recorder.sampleRateConverterAlgorithm != 0) {
-    set(kRateAlgorithmProperty, recorder.sampleRateConverterAlgorithm);
-  }
-  if (recorder.sampleRateConverterQuality >= 0) {
-    set(kConverterProperty_SampleRateQuality, recorder.sampleRateConverterQuality);
-  }
+  if (conversion.algorithm != 0) set(kRateAlgorithmProperty, conversion.algorithm);
+  if (conversion.quality >= 0) set(kConverterProperty_SampleRateQuality, conversion.quality);
 }
 
 const AudioBufferList* InputConverter::Convert(const AudioBufferList& input, UInt32& ioFrames) {
-  mInput = &input;
-  mInputFrames = ioFrames;
-  ioFrames = mCapacity;
   AudioBufferList& output = mOutput.GetBufferList();
   for (AudioBuffer& buffer : Buffers(output)) buffer.dataByteSize = mOutput.Capacity();
-  const OSStatus status = AudioConverterFillComplexBuffer(mConverter, InputProc, this, &ioFrames, &output, nullptr);
-  return status == kNoError || status == kNoMoreThisCycle ? &output : nullptr;
+  const UInt32 frames = std::exchange(ioFrames, mCapacity);
+  return ConvertInto(output, ioFrames, nullptr, input, frames) == kNoError ? &output : nullptr;
+}
+
+OSStatus InputConverter::ConvertInto(AudioBufferList& output, UInt32& ioPackets,
+                                     AudioStreamPacketDescription* outDescriptions, const AudioBufferList& input,
+                                     UInt32 frames) {
+  mInput = &input;
+  mInputFrames = frames;
+  const OSStatus status =
+      AudioConverterFillComplexBuffer(mConverter, InputProc, this, &ioPackets, &output, outDescriptions);
+  return status == kNoMoreThisCycle ? OSStatus{kNoError} : status;
 }
 
 OSStatus InputConverter::InputProc(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData,

@@ -3,21 +3,29 @@
 #include "Sonorix/AudioConverter.h"
 #include "utility/HvBufferList.h"
 
-class AQIONodeClient;
-
 namespace engine {
 
-/// Turns what a device has captured in a cycle into a recorder's format.
+/// Turns what a device has captured in a cycle into another format.
 class InputConverter {
  public:
+  /// How sample rates are converted. The values are those that a client can ask for.
+  struct RateConversion {
+    UInt32 algorithm = 0;
+    SInt32 quality = -1;
+  };
+
   /// Throws when there is no such conversion.
-  InputConverter(const HvStreamBasicDescription& from, const AQIONodeClient& recorder, UInt32 maximumFrames);
+  InputConverter(const HvStreamBasicDescription& from, const HvStreamBasicDescription& to,
+                 const RateConversion& conversion, UInt32 maximumFrames);
   ~InputConverter() { AudioConverterDispose(mConverter); }
   InputConverter(const InputConverter&) = delete;
   InputConverter& operator=(const InputConverter&) = delete;
 
   /// For the I/O thread. Null when the conversion fails; the buffers stay until the next call.
   const AudioBufferList* Convert(const AudioBufferList& input, UInt32& ioFrames);
+  /// The same into memory of the caller's, which may be for packets. Gives as many as there is room for at most.
+  OSStatus ConvertInto(AudioBufferList& output, UInt32& ioPackets, AudioStreamPacketDescription* outDescriptions,
+                       const AudioBufferList& input, UInt32 frames);
 
   AudioConverterRef Converter() const { return mConverter; }
 

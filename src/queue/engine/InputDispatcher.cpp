@@ -34,7 +34,10 @@ void InputDispatcher::MakeConverter() {
     route = std::make_shared<Route>();
     const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] {
       if (!mDeviceFormat.IsEqual(format, false)) {
-        route->converter = std::make_unique<engine::InputConverter>(mDeviceFormat, mClient, kMostCycleFrames);
+        const engine::InputConverter::RateConversion conversion{mClient.sampleRateConverterAlgorithm,
+                                                                mClient.sampleRateConverterQuality};
+        route->converter =
+            std::make_unique<engine::InputConverter>(mDeviceFormat, format, conversion, kMostCycleFrames);
       }
       return kNoError;
     });

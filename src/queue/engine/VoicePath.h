@@ -20,11 +20,10 @@ class VoicePath {
   /// Gives the client's place among the recorders.
   virtual OSStatus AddInputClient(AQIONodeClient& client, std::shared_ptr<BaseInputDispatcher>& outDispatcher) = 0;
   virtual void RemoveInputClient(AQIONodeClient& client) = 0;
-  /// The device mixes in floats for it.
-  virtual bool HasInputClient() const = 0;
-  virtual void IOBufferSizeChanged() = 0;
-  virtual void BeginBufferSizeChange() = 0;
-  virtual void EndBufferSizeChange() = 0;
+  /// The device mixes in floats for them.
+  virtual bool HasClients() const = 0;
+  /// Its formats or the length of its cycles have changed.
+  virtual void AdaptToDevice() = 0;
 
   // On the I/O thread.
 

@@ -56,7 +56,9 @@ class AUBiquad : public AUEffectBase {
     AUEffectBase::Reset(scope, element);
   }
 
-  OSStatus ProcessBufferLists(UInt32&, const AudioBufferList& input, AudioBufferList& output, UInt32 frames) override {
+  OSStatus ProcessBufferLists(UInt32& ioActionFlags, const AudioBufferList& input, AudioBufferList& output,
+                              UInt32 frames) override {
+    if (!IsInputSilent(ioActionFlags, frames)) ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
     const AudioBuffer& source = input.buffers[0];
     AudioBuffer& destination = output.buffers[0];
     if (ShouldBypassEffect() || mProcess.Form() == Biquad_8dot24::ProcessProc::kNone) {

@@ -150,10 +150,11 @@ class AUDistortionKernel : public AUKernelBase {
     mStartsAnew = true;
   }
 
-  void Process(const Float32* source, Float32* destination, UInt32 frames, UInt32 stride, bool&) override {
+  void Process(const Float32* source, Float32* destination, UInt32 frames, UInt32 stride, bool& ioSilence) override {
     if (ParametersChanged() || std::exchange(mStartsAnew, false)) CalculateCoefficients();
     const UInt32 mask = static_cast<UInt32>(mDelayLine.size()) - 1;
     UInt32 sinceHeld = 1;
+    Float32 loudest = 0;
     Float32 held = source[0];
     for (UInt32 frame = 0; frame < frames; ++frame, source += stride, destination += stride) {
       const Float32 x = *source;
@@ -178,14 +179,18 @@ class AUDistortionKernel : public AUKernelBase {
       const Float32 mixed = mNow.dry * x + mNow.wet * (clipped + delayed);
       mOutput = static_cast<Float32>(mixed - std::exchange(mMixed, mixed) + 0.995 * mOutput);
       *destination = mOutput;
+      loudest = std::max(loudest, std::abs(mOutput));
       if (frame % 4 == 0) Glide();
     }
+    // The echoes go on for much longer than the delay.
+    if (loudest > kAudible) ioSilence = false;
     // What is no number would stay in the delay line and the filters.
     if (!std::isfinite(mOutput) || !std::isfinite(mFiltered)) Reset();
   }
 
  private:
   static constexpr Float32 kPole = 0.995f;  // of the filters that take out the constant part
+  static constexpr Float32 kAudible = 1e-6f;
 
   Float32 Get(UInt32 id) {
     const AUParameterRow& row = kParameters[id];

@@ -50,14 +50,13 @@ class AUDynamicsProcessor : public LinkedEffect<AUDynamicsProcessor, CompressorK
   }
 
   CompressorKernel::Settings ReadSettings() {
-    const auto get = [&](UInt32 id) { return GetInRange(kParameters[id]); };
-    return {get(kDynamicsParameter_CompressionThreshold),
-            get(kDynamicsParameter_Headroom),
-            get(kDynamicsParameter_ExpansionRatio),
-            get(kDynamicsParameter_ExpansionThreshold),
-            get(kDynamicsParameter_AttackTime),
-            get(kDynamicsParameter_ReleaseTime),
-            get(kDynamicsParameter_MasterGain)};
+    return {GetInRange(kDynamicsParameter_CompressionThreshold),
+            GetInRange(kDynamicsParameter_Headroom),
+            GetInRange(kDynamicsParameter_ExpansionRatio),
+            GetInRange(kDynamicsParameter_ExpansionThreshold),
+            GetInRange(kDynamicsParameter_AttackTime),
+            GetInRange(kDynamicsParameter_ReleaseTime),
+            GetInRange(kDynamicsParameter_MasterGain)};
   }
 
   Float64 GetLatency() override { return CompressorKernel::kDelayFrames / GetSampleRate(); }

@@ -83,8 +83,10 @@ class AUNBandEQ : public AUEffectBase {
     AUEffectBase::Cleanup();
   }
 
-  /// A change begins the filters anew.
-  OSStatus ProcessBufferLists(UInt32&, const AudioBufferList& input, AudioBufferList& output, UInt32 frames) override {
+  /// A change begins the filters anew. They may ring for long after their input.
+  OSStatus ProcessBufferLists(UInt32& ioActionFlags, const AudioBufferList& input, AudioBufferList& output,
+                              UInt32 frames) override {
+    ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
     const UInt32 changes = ParameterChanges();
     if (mCascade && std::exchange(mSeenChanges, changes) != changes) {
       const Sections sections = DesignSections();

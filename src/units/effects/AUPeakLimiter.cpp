@@ -108,9 +108,8 @@ class AUPeakLimiter : public LinkedEffect<AUPeakLimiter, Limiter> {
   explicit AUPeakLimiter(AudioComponentInstance instance) : LinkedEffect(instance) { UseParameters(kParameters); }
 
   Limiter::Settings ReadSettings() {
-    return {GetInRange(kParameters[kLimiterParameter_AttackTime]),
-            GetInRange(kParameters[kLimiterParameter_ReleaseTime]),
-            static_cast<Float32>(std::pow(10, GetInRange(kParameters[kLimiterParameter_PreGain]) * 0.05))};
+    return {GetInRange(kLimiterParameter_AttackTime), GetInRange(kLimiterParameter_ReleaseTime),
+            static_cast<Float32>(std::pow(10, GetInRange(kLimiterParameter_PreGain) * 0.05))};
   }
 
   void SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32 bufferOffset) override {
@@ -120,7 +119,7 @@ class AUPeakLimiter : public LinkedEffect<AUPeakLimiter, Limiter> {
     LinkedEffect::SetParameter(id, scope, element, value, bufferOffset);
   }
 
-  Float64 GetLatency() override { return Globals().GetParameter(kLimiterParameter_AttackTime); }
+  Float64 GetLatency() override { return GetInRange(kLimiterParameter_AttackTime); }
   Float64 GetTailTime() override { return 0.1; }
 };
 

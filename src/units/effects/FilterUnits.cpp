@@ -31,6 +31,7 @@ class FilterUnit : public AUEffectBase {
   explicit FilterUnit(AudioComponentInstance instance) : AUEffectBase(instance, HvStreamBasicDescription::kFloat32) {
     UseParameters(kDesign.parameters);
   }
+  QLURLRef CopyIconLocation() override { return CopySystemIconLocation(); }
   bool SupportsTail() override { return true; }
   Float64 GetTailTime() override { return 0.001; }
 

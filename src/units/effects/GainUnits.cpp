@@ -53,11 +53,13 @@ constexpr AUParameterRow kBoostParameters[] = {
     {kClipEnable, "clip enable", kParameterUnit_Boolean, 0, 1, 1},
 };
 
-constexpr Float32 kLongest = 1e6;    // seconds
-constexpr Float32 kMostGain = 1000;  // dB, either way
+constexpr Float32 kLongest = 1e6;   // seconds
+constexpr Float32 kMostGain = 300;  // dB, either way: products of such gains are finite
 constexpr Float32 kLowestLevel = 1e-8f;
 
-Float32 LinearGain(Float32 decibels) { return static_cast<Float32>(std::pow(10, decibels * 0.05)); }
+Float32 LinearGain(Float32 decibels) {
+  return static_cast<Float32>(std::pow(10, std::min(decibels, kMostGain) * 0.05));
+}
 
 /// What both units do alike.
 class GainKernel : public LookAheadGainKernel {

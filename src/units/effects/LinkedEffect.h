@@ -100,13 +100,8 @@ class LinkedEffect : public AUEffectBase {
     return info;
   }
 
+  QLURLRef CopyIconLocation() override { return CopySystemIconLocation(); }
   bool SupportsTail() override { return true; }
-
- protected:
-  /// A parameter within the range that its row names.
-  Float32 GetInRange(const AUParameterRow& row) {
-    return std::clamp(Globals().GetParameter(row.id), row.minimum, row.maximum.value);
-  }
 
  private:
   using Cores = std::vector<std::unique_ptr<Core>>;

@@ -1,5 +1,7 @@
 #include "units/framework/AUBase.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -142,6 +144,15 @@ void AUBase::CanSetMaxFrames() {
 void AUBase::SetWantsRenderThreadID(bool wants) {
   mWantsRenderThread = wants;
   if (!wants) mRenderThread = 0;
+}
+
+void AUBase::LetOthersCall() {
+  auto* const changes = mGate.IsMyTurn() ? std::exchange(mChanges, nullptr) : nullptr;
+  {
+    const RenderGate::Break rest(mGate);
+    usleep(1000);
+  }
+  if (changes) mChanges = changes;
 }
 
 // What a unit overrides
@@ -306,6 +317,16 @@ const AUParameterRow& AUBase::FindParameterRow(UInt32 scope, UInt32 id) const {
   Throw(kUnitError_InvalidParameter);
 }
 
+Float32 AUBase::MaximumOf(const AUParameterRow& row) {
+  const Float64 part = row.maximum.partOfSampleRate;
+  return part == 0 ? row.maximum.value : static_cast<Float32>(part * Output(0).GetStreamFormat().sampleRate);
+}
+
+Float32 AUBase::GetInRange(UInt32 id) {
+  const AUParameterRow& row = FindParameterRow(kUnitScope_Global, id);
+  return std::min(std::max(Globals().GetParameter(id), row.minimum), MaximumOf(row));
+}
+
 AudioUnitParameterInfo AUBase::GetParameterInfo(UInt32 scope, UInt32 id) {
   return Describe(FindParameterRow(scope, id));
 }
@@ -317,7 +338,14 @@ struct ConstantStrings {
   std::map<std::string, QLStringRef> strings;
 };
 
+/// What comes with the units of the system beside the library. Null when it is not installed.
+QLBundleRef UnitsBundle() { return QLBundleGetBundleWithIdentifier(HvQLKey("quorvel.audio.units.Components")); }
+
 }  // namespace
+
+QLURLRef AUBase::CopySystemIconLocation() {
+  return QLBundleCopyResourceURL(UnitsBundle(), HvQLKey("Halvane"), HvQLKey("icns"), nullptr);
+}
 
 QLStringRef NameInUserLanguage(const char* text) {
   auto& [mutex, strings] = PerProcess<ConstantStrings>();
@@ -326,8 +354,7 @@ QLStringRef NameInUserLanguage(const char* text) {
   if (!string) {
     const auto make = [](const char* name) { return QLRef::Adopt(QLStringCreateWithUTF8(name)); };
     const QLRef name = make(text);
-    const QLBundleRef bundle = QLBundleGetBundleWithIdentifier(make("quorvel.audio.units.Components"));
-    string = QLBundleCopyLocalizedString(bundle, name, name, make("AudioUnits"));
+    string = QLBundleCopyLocalizedString(UnitsBundle(), name, name, make("AudioUnits"));
   }
   return string;
 }
@@ -339,9 +366,7 @@ AudioUnitParameterInfo AUBase::Describe(const AUParameterRow& row) {
   info.unit = row.unit;
   info.clumpID = row.clumpID;
   info.minimum = row.minimum;
-  info.maximum = row.maximum.partOfSampleRate == 0
-                     ? row.maximum.value
-                     : static_cast<Float32>(row.maximum.partOfSampleRate * Output(0).GetStreamFormat().sampleRate);
+  info.maximum = MaximumOf(row);
   info.defaultValue = row.defaultValue;
   info.flags = row.flags | kParameterFlag_HasNameString;
   if (row.clumpID != 0) info.flags |= kParameterFlag_HasClump;

@@ -140,6 +140,8 @@ class AUBase : public ComponentBase {
   /// Sets the parameters that the preset has values for. A unit whose presets mean more overrides it.
   virtual void NewFactoryPresetSet(const AUPreset& preset);
   virtual QLURLRef CopyIconLocation() { return nullptr; }
+  /// The picture that most units of the system share; null without the bundle that it comes in.
+  static QLURLRef CopySystemIconLocation();
 
   // Elements and formats.
 
@@ -193,6 +195,8 @@ class AUBase : public ComponentBase {
   /// Grows with every change of a parameter, so that a render sees cheaply whether there was one.
   UInt32 ParameterChanges() const { return mParameterChanges.load(std::memory_order_acquire); }
   void ParametersChanged() { mParameterChanges.fetch_add(1, std::memory_order_release); }
+  /// A global parameter within the range that its row names, whatever was set.
+  Float32 GetInRange(UInt32 id);
 
  protected:
   // To be called in the constructor.
@@ -223,6 +227,9 @@ class AUBase : public ComponentBase {
   /// Whether this is the thread that rendered last. Only after SetWantsRenderThreadID(true).
   bool IsRenderThread() const { return mRenderThread == CurrentThread(); }
   void SetWantsRenderThreadID(bool wants);
+
+  /// Sleeps for a moment while other threads may make calls: for a call that waits for what they do.
+  void LetOthersCall();
 
   const AudioTimeStamp& CurrentRenderTime() const { return mCurrentRenderTime; }
 
@@ -269,6 +276,7 @@ class AUBase : public ComponentBase {
   void DeallocateBuffers();
   void AddParameters(AUElement& element, UInt32 scope);
   const AUParameterRow& FindParameterRow(UInt32 scope, UInt32 id) const;
+  Float32 MaximumOf(const AUParameterRow& row);
   void SetPreset(SInt32 number, QLStringRef name);
 
   HvMutex* mLock = nullptr;

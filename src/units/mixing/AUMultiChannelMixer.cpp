@@ -232,20 +232,19 @@ void AUMultiChannelMixer::SetParameter(UInt32 id, UInt32 scope, UInt32 element, 
   if (scope == kUnitScope_Input && id == kMixerParameter_Pan) MixerInput(element).Pan(value);
 }
 
-/// A position that the state changes has to be heard as well.
 void AUMultiChannelMixer::RestoreState(QLPropertyListRef state) {
-  const auto getPositions = [&] {
-    std::vector<Float32> positions;
-    for (const AUElement& input : Inputs().Elements()) positions.push_back(input.GetParameter(kMixerParameter_Pan));
-    return positions;
-  };
-  const std::vector<Float32> before = getPositions();
   AUBase::RestoreState(state);
-  const std::vector<Float32> after = getPositions();
-  for (UInt32 bus = 0; bus < before.size(); ++bus) {
-    if (after[bus] == before[bus]) continue;
-    // An output on which nothing can be panned could not do it either when the state was saved.
-    CatchStatus(kMemoryFullError, -1, [&] { return MixerInput(bus).Pan(after[bus]), kNoError; });
+  PanToParameters();
+}
+
+/// Has positions heard that were changed past SetParameter.
+void AUMultiChannelMixer::PanToParameters() {
+  for (UInt32 bus = 0; bus < Inputs().GetNumberOfElements(); ++bus) {
+    AUMultiChannelMixerInputElement& input = MixerInput(bus);
+    const Float32 position = input.GetEndValue(kMixerParameter_Pan);
+    if (position == input.Position()) continue;
+    // With an output on which nothing can be panned the parameter alone changes.
+    CatchStatus(kMemoryFullError, -1, [&] { return input.Pan(position), kNoError; });
   }
 }
 
@@ -273,6 +272,7 @@ OSStatus AUMultiChannelMixer::Render(UInt32& ioActionFlags, const AudioTimeStamp
   if (HasScheduledEvents()) {
     // Levels glide by themselves. What counts is where the events take them.
     for (UInt32 start = 0; start < frames;) start = BeginSlice(start, frames);
+    PanToParameters();
   }
   const UInt32 buses = Inputs().GetNumberOfElements();
   UInt32 last = 0;

@@ -45,6 +45,7 @@ class AUMultiChannelMixer : public AUBase {
   }
   AUMultiChannelMixerOutputElement& MixerOutput() { return static_cast<AUMultiChannelMixerOutputElement&>(Output(0)); }
   Float32 GainOf(const AUElement& input);
+  void PanToParameters();
   UInt32 GetMetering(UInt32 scope, UInt32 element) const;
   void SetMetering(UInt32 scope, UInt32 element, UInt32 isOn);
 

@@ -31,8 +31,11 @@ void MixerElement<Element>::UseFormat() {
 
 template <class Element>
 void MixerElement<Element>::SetUpMeters() {
-  const HvStreamBasicDescription& format = this->GetStreamFormat();
-  mMeters.SetUp(format.channelsPerFrame, format.sampleRate);
+  // The mixer takes frame for frame, whatever rate an input tells.
+  AUScope& outputs = this->mUnit.Outputs();
+  const AUIOElement& timed =
+      outputs.GetNumberOfElements() > 0 ? this->mUnit.Output(0) : *static_cast<AUIOElement*>(this);
+  mMeters.SetUp(this->GetStreamFormat().channelsPerFrame, timed.GetStreamFormat().sampleRate);
 }
 
 template <class Element>
@@ -103,6 +106,7 @@ void AUMultiChannelMixerInputElement::MixAnew() {
 }
 
 void AUMultiChannelMixerInputElement::Pan(Float32 position) {
+  mPosition = position;
   const auto map = GetMixMap();
   const UInt32 outputs = map->Outputs();
   if (outputs < 2 || map->Inputs() > 2) return;

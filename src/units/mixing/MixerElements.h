@@ -56,6 +56,8 @@ class AUMultiChannelMixerInputElement : public MixerElement<AUInputElement> {
   void MixAnew() override;
   /// On any thread.
   void Pan(Float32 position);
+  /// Where it was panned last.
+  Float32 Position() const { return mPosition; }
 
   /// For renders: the levels as they are, a row for each channel. They glide to those of the matrix times a gain.
   std::span<Float32> Levels() { return mLevels; }
@@ -66,6 +68,7 @@ class AUMultiChannelMixerInputElement : public MixerElement<AUInputElement> {
   RenderGate mGate;
   Published<MixMatrix> mMixMap;
   std::vector<Float32> mLevels;
+  std::atomic<Float32> mPosition{0};
 };
 
 class AUMultiChannelMixerOutputElement : public MixerElement<AUOutputElement> {

@@ -28,7 +28,7 @@ void Sum(const SInt16* input, UInt32 frames, Ramp ramp, SInt32* __restrict sum) 
 
 void Sum16(const SInt16* input, UInt32 frames, Float32 start, Float32 end, SInt32* sum) {
   if (start == 0 && end == 0) return;
-  const bool isLoud = std::max(std::abs(start), std::abs(end)) >= 4;
+  const bool isLoud = std::max(std::abs(start), std::abs(end)) >= 3.999f;  // on the way gains are rounded down
   (isLoud ? Sum<SInt64> : Sum<SInt32>)(input, frames, Ramp(start, end, frames), sum);
 }
 

@@ -53,8 +53,8 @@ class AUNotQuiteSoSimpleTime : public AUStretchBase {
     AudioBufferList& output = Output(0).GetBufferList();
     for (UInt32 done = 0; done < frames;) {
       if (mPlayed == mHop) {
-        mPlayed = 0;
         if (const OSStatus status = DoOneWindow()) return status;
+        mPlayed = 0;
       }
       const UInt32 count = std::min(mHop - mPlayed, frames - done);
       for (UInt32 i = 0; i < mChannels.size(); ++i) Give(&mChannels[i].output[mPlayed], count, output, i, done);
@@ -65,6 +65,7 @@ class AUNotQuiteSoSimpleTime : public AUStretchBase {
     return kNoError;
   }
 
+  QLURLRef CopyIconLocation() override { return CopySystemIconLocation(); }
   Float64 GetLatency() override { return 1280 / 44100.0f; }
 
  private:
@@ -84,6 +85,7 @@ class AUNotQuiteSoSimpleTime : public AUStretchBase {
     mIsFirstWindow = true;
     mRemainder = 0;
     mContinuesAt = 0;
+    mMissing = 0;
     mPlayed = 0;
     mSilence = kSound;
   }
@@ -98,46 +100,59 @@ class AUNotQuiteSoSimpleTime : public AUStretchBase {
     }
   }
 
-  OSStatus FillInput(UInt32 at, UInt32 frames) {
-    return PullFrames(frames, [&](const AudioBufferList& list, UInt32 before, UInt32 count) {
-      if (!IsInputSilent()) {
-        mSilence = kSound;
-      } else if (mSilence == kSound) {
-        mSilence = kFilling;
-        mSilentFrames = mInputFrames;
-      }
-      for (UInt32 channel = 0; channel < mChannels.size(); ++channel) {
-        Float32* const to = &mChannels[channel].input[at + before];
-        if (mIsFloat) {
-          const BufferChannel<Float32> from(list, channel);
-          for (UInt32 i = 0; i < count; ++i) to[i] = from.data[i * from.stride];
-        } else {
-          const BufferChannel<SInt32> from(list, channel);
-          for (UInt32 i = 0; i < count; ++i) to[i] = static_cast<Float32>(from.data[i * from.stride]) / kFixedOne;
+  /// Lets the input move on to the next window. What cannot be fetched now stays missing until the next call.
+  OSStatus FetchInput() {
+    while (mMissing > 0) {
+      const auto frames = static_cast<UInt32>(std::min<UInt64>(mMissing, mInputFrames));
+      const OSStatus status = PullFrames(frames, [&](const AudioBufferList& list, UInt32, UInt32 count) {
+        mMissing -= count;
+        if (!IsInputSilent()) {
+          mSilence = kSound;
+        } else if (mSilence == kSound) {
+          mSilence = kFilling;
+          mSilentFrames = mInputFrames;
         }
-      }
-    });
+        for (UInt32 channel = 0; channel < mChannels.size(); ++channel) Append(list, channel, count);
+      });
+      if (status != kNoError) return status;
+    }
+    return kNoError;
   }
 
-  /// Moves the input on. What it says of silence counts when its frames have gone through.
-  OSStatus Advance(UInt64 frames) {
-    if (mSilence == kFilling && (mSilentFrames -= static_cast<SInt64>(frames)) <= 0) {
+  void Append(const AudioBufferList& list, UInt32 channel, UInt32 count) {
+    std::vector<Float32>& input = mChannels[channel].input;
+    Float32* const to = std::copy(input.begin() + count, input.end(), input.data());
+    if (mIsFloat) {
+      const BufferChannel<Float32> from(list, channel);
+      for (UInt32 i = 0; i < count; ++i) to[i] = from.data[i * from.stride];
+    } else {
+      const BufferChannel<SInt32> from(list, channel);
+      for (UInt32 i = 0; i < count; ++i) to[i] = static_cast<Float32>(from.data[i * from.stride]) / kFixedOne;
+    }
+  }
+
+  /// How far the next window lies behind the last one in the input.
+  UInt32 FindAdvance() {
+    // Wild rates must not make one render read the whole source, nor a later one stand still.
+    const Float64 most = 64.0 * mInputFrames;
+    const Float64 sum = std::clamp(mRemainder + (IsPlain() ? 1 : mRate) * mHop, -most, most);
+    const auto advance = SaturateTo<UInt32>(sum);
+    mRemainder = sum - advance;
+    mContinuesAt -= advance;
+    // What the input says of silence counts when its frames have gone through.
+    if (mSilence == kFilling && (mSilentFrames -= advance) <= 0) {
       mSilence = kFlushing;
       mSilentFrames = 2 * mHop;
     }
-    for (; frames >= mInputFrames; frames -= mInputFrames) {
-      if (const OSStatus status = FillInput(0, mInputFrames)) return status;
-    }
-    if (frames == 0) return kNoError;
-    for (Channel& channel : mChannels) {
-      std::copy(channel.input.begin() + static_cast<ptrdiff_t>(frames), channel.input.end(), channel.input.begin());
-    }
-    return FillInput(static_cast<UInt32>(mInputFrames - frames), static_cast<UInt32>(frames));
+    return advance;
   }
 
+  bool IsPlain() const { return IsBypassed() || mRate == 1; }
+
   OSStatus DoOneWindow() {
+    if (mMissing == 0) mMissing = mIsFirstWindow ? mInputFrames - mReach : FindAdvance();
+    if (const OSStatus status = FetchInput()) return status;
     if (std::exchange(mIsFirstWindow, false)) {
-      if (const OSStatus status = FillInput(mReach, mInputFrames - mReach)) return status;
       for (Channel& channel : mChannels) {
         for (UInt32 i = 0; i < 2 * mHop; ++i) channel.output[i] = channel.input[i] * (i < mHop ? 1 : mWindow[i]);
       }
@@ -145,17 +160,8 @@ class AUNotQuiteSoSimpleTime : public AUStretchBase {
       return kNoError;
     }
 
-    const bool isPlain = IsBypassed() || mRate == 1;
-    // Wild rates must not make one render read the whole source, nor a later one stand still.
-    const Float64 most = 64.0 * mInputFrames;
-    const Float64 sum = std::clamp(mRemainder + (isPlain ? 1 : mRate) * mHop, -most, most);
-    const auto advance = SaturateTo<UInt32>(sum);
-    mRemainder = sum - advance;
-    mContinuesAt -= advance;
-    if (const OSStatus status = Advance(advance)) return status;
-    const UInt32 best = isPlain ? 0 : FindContinuation();
+    const UInt32 best = IsPlain() ? 0 : FindContinuation();
     if (mSilence == kFlushing && (mSilentFrames -= mHop) <= 0) mSilence = kOutputSilent;
-
     for (Channel& channel : mChannels) {
       std::copy(channel.output.begin() + mHop, channel.output.end(), channel.output.begin());
       std::fill(channel.output.begin() + mHop, channel.output.end(), 0);
@@ -198,6 +204,7 @@ class AUNotQuiteSoSimpleTime : public AUStretchBase {
   Float64 mRate = 1;
   Float64 mRemainder = 0;  // of an input frame
   SInt64 mContinuesAt = 0;
+  UInt64 mMissing = 0;  // input frames that the next window still needs
   bool mIsFirstWindow = true;
   UInt32 mPlayed = 0;  // of the finished half of the output
 

@@ -64,7 +64,9 @@ AUBase::PropertyInfo AUScheduledSoundPlayer::GetPropertyInfo(UInt32 id, UInt32 s
 void AUScheduledSoundPlayer::SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) {
   if (id != kUnitProperty_ScheduledSlice) return AUBase::SetProperty(id, scope, element, value, size);
   if (size < sizeof(ScheduledAudioSlice)) Throw(kUnitError_InvalidPropertyValue);
-  ScheduleSlice(*static_cast<ScheduledAudioSlice*>(const_cast<void*>(value)));
+  auto& slice = *static_cast<ScheduledAudioSlice*>(const_cast<void*>(value));
+  if (std::isnan(slice.timeStamp.sampleTime)) Throw(kUnitError_InvalidPropertyValue);
+  ScheduleSlice(slice);
 }
 
 AudioTimeStamp AUScheduledSoundPlayer::GetStartTime() const {
@@ -83,10 +85,14 @@ void AUScheduledSoundPlayer::SetStartTime(AudioTimeStamp time) {
   mHasStart = true;
 }
 
+Float64 AUScheduledSoundPlayer::PlayTime() const {
+  const auto start = mStart.Get();
+  return mHasStart && start->sampleTime >= 0 ? mPlayTime.load() : -1;
+}
+
 AudioTimeStamp AUScheduledSoundPlayer::GetPlayTime() const {
   AudioTimeStamp time{};
-  const auto start = mStart.Get();
-  time.sampleTime = mHasStart && start->sampleTime >= 0 ? mPlayTime.load() : -1;
+  time.sampleTime = PlayTime();
   time.flags = kAudioTimeStamp_SampleTimeValid;
   return time;
 }
@@ -141,6 +147,7 @@ bool AUScheduledSoundPlayer::FindStart(const Start& start, const AudioTimeStamp&
       if (sampleTime >= timeStamp.sampleTime + frames) return false;
     }
   }
+  mPlayTime = timeStamp.sampleTime - sampleTime;  // before others see that there is one
   start.sampleTime = sampleTime;
   return true;
 }

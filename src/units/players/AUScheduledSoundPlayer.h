@@ -14,6 +14,7 @@ class AUScheduledSoundPlayer : public AUBase {
 
   bool ValidFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescription& format) override;
   std::span<const AUChannelInfo> SupportedNumChannels() override;
+  QLURLRef CopyIconLocation() override { return CopySystemIconLocation(); }
 
   PropertyInfo GetPropertyInfo(UInt32 id, UInt32 scope, UInt32 element) override;
   void SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) override;
@@ -23,6 +24,8 @@ class AUScheduledSoundPlayer : public AUBase {
  protected:
   /// On any thread.
   void ScheduleSlice(ScheduledAudioSlice& slice);
+  /// Where the last render began on the timeline; -1 while it has no start.
+  Float64 PlayTime() const;
 
  private:
   /// Where the timeline begins. It gets its sample time when a render reaches it.

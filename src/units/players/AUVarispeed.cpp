@@ -132,6 +132,7 @@ class AUVarispeed : public AUBase {
     const AudioConverterPrimeInfo prime = mResamplers->First().GetPrimeInfo();
     return InputSeconds(prime.leadingFrames + prime.trailingFrames) / PlaybackRate();
   }
+  QLURLRef CopyIconLocation() override { return CopySystemIconLocation(); }
   bool SupportsTail() override { return true; }
 
   std::span<const AUChannelInfo> SupportedNumChannels() override {

@@ -51,13 +51,17 @@ AUProcessingBlockBase::AUProcessingBlockBase(QLStringRef name)
 
 void AUProcessingBlockBase::Register() {
   NameChanged(0);
-  mRef = ProcessingBlocks::Get().RegisterBlock(gAUPBMethods, this);
+  ProcessingBlocks& blocks = ProcessingBlocks::Get();
+  const HvMutex::Locker lock(blocks.GetMutex());  // requests come when the block knows its number
+  mRef = blocks.RegisterBlock(gAUPBMethods, this);
 }
 
 void AUProcessingBlockBase::Unregister() {
-  if (mRef == 0) return;
+  ProcessingBlocks& blocks = ProcessingBlocks::Get();
+  const HvMutex::Locker lock(blocks.GetMutex());
   const AUPBRef ref = std::exchange(mRef, 0);
-  ProcessingBlocks::Get().UnregisterBlock(ref);
+  if (ref == 0) return;
+  blocks.UnregisterBlock(ref);
   NameChanged(ref);
 }
 

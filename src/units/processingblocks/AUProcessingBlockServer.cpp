@@ -7,6 +7,7 @@
 #include "units/processingblocks/AUPropertyMarshallers.h"
 #include "units/processingblocks/ProcessingBlockProtocol.h"
 #include "units/processingblocks/ProcessingBlocks.h"
+#include "units/processingblocks/RemoteAUPBServer.h"
 #include "utility/XLog.h"
 
 namespace {
@@ -169,6 +170,7 @@ OSStatus AUPBPropertiesChanged(AUPBRef block, UInt32 count, const UInt32* proper
     for (const auto& client : server->GetClients()) {
       SendCallback<AUPBCallbacks::PropertiesChanged>(client->GetPort(), changes);
     }
+    RemoteAUPBServer::TellOwnListeners(block, {propertyIDs, count});
     return kNoError;
   });
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Quillon/Quillon.h"
+#include "platform/dispatch/Dispatch.h"
 #include "platform/runloop/RunLoop.h"
 #include "platform/runtime/QLRef.h"
 #include "platform/threads/PerProcess.h"
@@ -53,6 +54,16 @@ void RemoteAUPBServer::Destroy() {
   Connection& connection = PerProcess<Connection>();
   const std::lock_guard lock(connection.mutex);
   ended.swap(connection.server);
+}
+
+void RemoteAUPBServer::TellOwnListeners(AUPBRef block, std::span<const UInt32> propertyIDs) {
+  dispatch_async(DispatchMainQueue(), [block, properties = std::vector(propertyIDs.begin(), propertyIDs.end())] {
+    Connection& connection = PerProcess<Connection>();
+    std::unique_lock lock(connection.mutex);
+    const auto own = connection.server;
+    lock.unlock();
+    if (own) own->PropertiesChanged(block, properties);
+  });
 }
 
 RemoteAUPBServer::RemoteAUPBServer() : XRemoteMachServer(kProcessingBlockServerName, "remote AUPBs") {

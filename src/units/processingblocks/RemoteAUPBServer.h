@@ -13,6 +13,8 @@ class RemoteAUPBServer final : public XRemoteMachServer {
   /// Made when it is first needed.
   static std::shared_ptr<RemoteAUPBServer> Get();
   static void Destroy();
+  /// For the media server, which sends itself no messages: has the listeners of its own process called.
+  static void TellOwnListeners(AUPBRef block, std::span<const UInt32> propertyIDs);
 
   RemoteAUPBServer();
 

@@ -33,7 +33,7 @@ void ConverterServerRig::StartServer() {
   ASSERT_EQ(server->Hear(), "ready");
 }
 
-/// Reads commands: "interrupt PROCESS COMMAND" and "count", for the converters and the hardware codecs in use.
+/// Reads commands: "interrupt PROCESS COMMAND", "stop" and "count", for the converters and the hardware codecs in use.
 PEER(ConverterServer) {
   RegisterCodecs();
   if (AudioQueueServerInit(nullptr, nullptr) != 0) return 1;
@@ -46,6 +46,9 @@ PEER(ConverterServer) {
       SInt32 process, interruption;
       words >> process >> interruption;
       std::cout << SonorixServerHandleInterruption(process, interruption, nullptr) << std::endl;
+    } else if (command == "stop") {
+      AudioQueueServerTeardown();
+      std::cout << "stopped" << std::endl;
     } else {
       std::cout << AudioConverterServer::Instance()->GetClients().size() << " " << ToyCodec::sAcquired << std::endl;
     }

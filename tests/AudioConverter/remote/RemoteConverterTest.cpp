@@ -103,6 +103,20 @@ TEST_F(RemoteConverter, HandsOnPropertiesErrorsAndResets) {
   EXPECT_EQ(AudioConverterReset(converter), 0);
   const Bytes rest(samples.begin() + 21 * 4, samples.end());
   EXPECT_EQ(DecodeAll(converter, {ToyCodec::Pack(samples, 2)}, 64, 2), rest);
+
+  // A buffer for each channel from now on.
+  EXPECT_EQ(AudioConverterReset(converter), 0);
+  const AudioStreamBasicDescription planar = Format{44100, Format::kInt16, 2, false};
+  EXPECT_EQ(AudioConverterSetProperty(converter, kConverterProperty_DestinationFormat, sizeof planar, &planar), 0);
+  PacketReader reader = {ToyCodec::Pack(samples, 2)};
+  Bytes left(40), right(40);
+  BufferListStorage list(planar);
+  list[0] = {1, 40, left.data()};
+  list[1] = {1, 40, right.data()};
+  UInt32 frames = 20;
+  EXPECT_EQ(AudioConverterFillComplexBuffer(converter, PacketReader::Read, &reader, &frames, &list.List(), nullptr), 0);
+  EXPECT_EQ(frames, 20u);
+  EXPECT_TRUE(std::equal(right.begin(), right.begin() + 2, samples.begin() + 21 * 4 + 2));
   EXPECT_EQ(AudioConverterDispose(converter), 0);
   EXPECT_EQ(Ask("count"), "0 0");
 }
@@ -153,35 +167,35 @@ TEST_F(RemoteConverterThreads, FeedsOneFromAnotherAndManyAtOnce) {
 
 TEST_F(RemoteConverter, EndsWithItsServerAndWorksWithTheNext) {
   const Bytes samples = NoiseBytes(4 * 800);
-  struct Killer {
-    ConverterServerRig* rig;
-    Peer* server;
-    Clock::time_point killed;
-  } killer = {this, &*server, {}};
-  const AudioConverterRef old = New(CodedFormat(kFormatID_AMR), SampleFormat());
-  const auto kill = [](AudioConverterRef, UInt32* ioPackets, AudioBufferList*, AudioStreamPacketDescription**,
-                       void* self) {
-    auto& from = *static_cast<Killer*>(self);
-    from.server->Kill();
-    from.killed = Clock::now();
-    *ioPackets = 0;
-    return OSStatus{0};
-  };
-  const auto fill = [&] {
-    Bytes block(400);
-    AudioBufferList list{1, {{2, 400, block.data()}}};
-    UInt32 frames = 100;
-    const OSStatus status = AudioConverterFillComplexBuffer(old, kill, &killer, &frames, &list, nullptr);
-    EXPECT_EQ(frames, 0u);
-    return status;
-  };
-  EXPECT_EQ(fill(), kConverterError_ServerDied);
-  EXPECT_LT(Clock::now() - killer.killed, std::chrono::milliseconds(600));
-  StartServer();
-  EXPECT_EQ(fill(), kConverterError_ServerDied);
-  const AudioConverterRef converter = New(CodedFormat(kFormatID_AMR), SampleFormat());
-  EXPECT_EQ(DecodeAll(converter, {ToyCodec::Pack(samples, 2)}, 100, 2), samples);
-  for (const AudioConverterRef each : {old, converter}) EXPECT_EQ(AudioConverterDispose(each), 0);
+  struct Ending {
+    std::function<void()> endServer;
+    Clock::time_point ended;
+  } endings[] = {{[this] { server->Kill(); }}, {[this] { EXPECT_EQ(Ask("stop"), "stopped"); }}};
+  for (Ending& ending : endings) {
+    const AudioConverterRef old = New(CodedFormat(kFormatID_AMR), SampleFormat());
+    const auto end = [](AudioConverterRef, UInt32* ioPackets, AudioBufferList*, AudioStreamPacketDescription**,
+                        void* self) {
+      static_cast<Ending*>(self)->endServer();
+      static_cast<Ending*>(self)->ended = Clock::now();
+      *ioPackets = 0;
+      return OSStatus{0};
+    };
+    const auto fill = [&] {
+      Bytes block(400);
+      AudioBufferList list{1, {{2, 400, block.data()}}};
+      UInt32 frames = 100;
+      const OSStatus status = AudioConverterFillComplexBuffer(old, end, &ending, &frames, &list, nullptr);
+      EXPECT_EQ(frames, 0u);
+      return status;
+    };
+    EXPECT_EQ(fill(), kConverterError_ServerDied);
+    EXPECT_LT(Clock::now() - ending.ended, std::chrono::milliseconds(600));
+    StartServer();
+    EXPECT_EQ(fill(), kConverterError_ServerDied);
+    const AudioConverterRef converter = New(CodedFormat(kFormatID_AMR), SampleFormat());
+    EXPECT_TRUE(DecodeAll(converter, {ToyCodec::Pack(samples, 2)}, 100, 2) == samples);
+    for (const AudioConverterRef each : {old, converter}) EXPECT_EQ(AudioConverterDispose(each), 0);
+  }
 }
 
 TEST_F(RemoteConverter, LosesTheHardwareToAnInterruptionThatWaitsForNobody) {

@@ -80,7 +80,7 @@ class Recorder : public AQIONodeClient {
 
   HvStreamBasicDescription GetProposedIOFormat(const HvStreamBasicDescription&, bool) override { return mFormat; }
   const HvAudioChannelLayout& GetChannelLayout() const override { return mLayout; }
-  UInt32 GetTopologyFlags() const override { return 0; }
+  UInt32 GetTopologyFlags() const override { return flags; }
   UInt32 DequeueOutput(const XAudioTimeStamp&, UInt32, AudioBufferList&, bool, SInt64&) override { return 0; }
   bool EnqueueInput(const XAudioTimeStamp&, UInt32 frames, const AudioBufferList& buffers) override {
     const UInt32 count = frames * ioFormat.channelsPerFrame;
@@ -92,6 +92,7 @@ class Recorder : public AQIONodeClient {
   void HardwareFormatChanged(UInt32, UInt32) override {}
   void ApplyParameters(AQIONode*) override {}
 
+  UInt32 flags = 0;
   std::vector<SInt16> samples;
   std::atomic<size_t> size{0};
 

@@ -9,6 +9,8 @@
 #include "queue/engine/AQIONodeManager.h"
 #include "queue/engine/Brinkwater.h"
 #include "queue/engine/Clients.h"
+#include "queue/engine/voice/VoiceProcessorManager.h"
+#include "support/EchoEngine.h"
 #include "support/Files.h"
 #include "utility/HvQLPreferences.h"
 
@@ -184,13 +186,13 @@ TEST_F(Nodes, PassCodedPacketsOn) {
   EXPECT_FALSE(device.IsRunning());
 }
 
+/// With and without the device's voice processing for the microphone.
 TEST_F(Nodes, TheBridgeJoinsTheSecondStreamInCalls) {
   const TemporaryFolder folder;
   setenv("SONORIX_CONFIG_DIR", folder.Path().c_str(), 1);
   setenv("SONORIX_HARDWARE_MODEL", "w58b", 1);
-  const SInt32 nobody = 0;
-  const QLRef value = QLRef::Adopt(QLNumberCreate(kQLNumber_SInt32, &nobody));
-  QLPreferencesSetValue(HvQLKey("brinkwater_usevp"), value, HvQLKey(kHalvaneDomain));
+  VoiceProcessorManager::Register();
+  const EchoEngine engine;
   const AudioStreamBasicDescription format = TestDevice::PCMFormat(8000, 1);
   device.SetStreams({format, format}, {format, format});
   device.SetInput([](SInt64, AudioBufferList& buffers) {
@@ -199,25 +201,30 @@ TEST_F(Nodes, TheBridgeJoinsTheSecondStreamInCalls) {
       std::fill_n(samples, buffers.buffers[i].dataByteSize / 2, static_cast<SInt16>(1000 * (i + 1)));
     }
   });
-  Brinkwater::Init();
   const auto hears = [&](SInt16 first, SInt16 second) {
     device.ForgetOutput();
     device.Step(2);
     const std::vector<SInt16> outputs[] = {device.Output<SInt16>(0), device.Output<SInt16>(1)};
     return std::ranges::count(outputs[0], first) > 0 && std::ranges::count(outputs[1], second) > 0;
   };
-  device.ChangeRoute(kRouteCategory_VoiceCall, {kPort_Speaker});
-  std::thread restart([] { AQMERestartIOFollowingRouteChange(); });
-  EXPECT_TRUE(Eventually([&] { return hears(2000, 1000); }));
-  restart.join();
+  for (const SInt32 voiceProcessing : {0, 1}) {
+    const QLRef value = QLRef::Adopt(QLNumberCreate(kQLNumber_SInt32, &voiceProcessing));
+    QLPreferencesSetValue(HvQLKey("brinkwater_usevp"), value, HvQLKey(kHalvaneDomain));
+    Brinkwater::Init();
+    device.ChangeRoute(kRouteCategory_VoiceCall, {kPort_Speaker});
+    std::thread restart([] { AQMERestartIOFollowingRouteChange(); });
+    EXPECT_TRUE(Eventually([&] { return hears(2000, 1000); })) << voiceProcessing;
+    restart.join();
 
-  device.ChangeRoute(kRouteCategory_VoiceCall, {kPort_Receiver});
-  EXPECT_TRUE(Eventually([&] { return hears(0, 0); }));
-  AQMERestartIOFollowingRouteChange();
-  EXPECT_TRUE(Eventually([&] {
-    AQMEStopFreewheeling();
-    return !device.IsRunning();
-  }));
+    device.ChangeRoute(kRouteCategory_VoiceCall, {kPort_Receiver});
+    EXPECT_TRUE(Eventually([&] { return hears(0, 0); })) << voiceProcessing;
+    AQMERestartIOFollowingRouteChange();
+    EXPECT_TRUE(Eventually([&] {
+      AQMEStopFreewheeling();
+      return !device.IsRunning();
+    }));
+  }
+  VoicePath::sFactory = nullptr;
   unsetenv("SONORIX_HARDWARE_MODEL");
   unsetenv("SONORIX_CONFIG_DIR");
 }

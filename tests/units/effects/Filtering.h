@@ -50,6 +50,24 @@ inline std::vector<Float32> ProcessMono(const Unit& unit, const std::vector<Floa
   return output;
 }
 
+/// One channel of noise for some renders, then silence that it tells of.
+struct EndingSource {
+  UInt32 rendersLeft;
+
+  static OSStatus Render(void* self, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32 frames,
+                         AudioBufferList* data) {
+    UInt32& left = static_cast<EndingSource*>(self)->rendersLeft;
+    const std::vector<Float32> sound = left > 0 ? Noise(frames, 0.5f) : std::vector<Float32>(frames);
+    std::memcpy(data->buffers[0].data, sound.data(), frames * sizeof(Float32));
+    if (left > 0) {
+      --left;
+    } else {
+      *flags |= kRenderAction_OutputIsSilence;
+    }
+    return 0;
+  }
+};
+
 /// An effect for one channel of Float32 samples, with these global parameters.
 struct ParameterSetting {
   UInt32 id;

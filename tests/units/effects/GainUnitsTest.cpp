@@ -1,3 +1,4 @@
+#include <array>
 #include <cmath>
 
 #include "Filtering.h"
@@ -90,6 +91,18 @@ TEST(GainUnits, PassOnWhatDoesNotFitTheirBlocksAndOutliveAnyParameter) {
     std::vector<SInt16> samples(441, 1000);
     ProcessSlice(unit, samples.data(), 441, 1);
     EXPECT_EQ(samples, std::vector<SInt16>(441, 1000));
+    // Nor may what the output held before be taken for sound.
+    unit.Set<UInt32>(kUnitProperty_InPlaceProcessing, 0);
+    const auto source = [](void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames,
+                           AudioBufferList* data) -> OSStatus {
+      std::fill_n(static_cast<SInt16*>(data->buffers[0].data), frames, 500);
+      return 0;
+    };
+    unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{source, nullptr}, kUnitScope_Input);
+    AudioBufferList list{1, {{1, 882, samples.data()}}};
+    const AudioTimeStamp time = SampleTime(-1000);
+    ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 441, &list), 0);
+    EXPECT_EQ(samples, std::vector<SInt16>(441, 500));
 
     for (const Float32 wild : {INFINITY, -INFINITY, 1e30f}) {
       for (const UInt32 code : {FourCC("boof"), FourCC("cutf"), FourCC("pcgn"), FourCC("_swv"), FourCC("volt"),
@@ -100,6 +113,17 @@ TEST(GainUnits, PassOnWhatDoesNotFitTheirBlocksAndOutliveAnyParameter) {
         ProcessSlice(unit, std::vector<SInt16>(480, 1000).data(), 480, 1);
         AudioUnitSetParameter(unit, code, kUnitScope_Global, 0, before, 0);
       }
+    }
+    // Gains that are finite alone need not be so together.
+    constexpr std::array kGains{FourCC("boof"), FourCC("pcgn"), FourCC("maxg"), FourCC("_swv"), FourCC("ceil")};
+    std::array<Float32, kGains.size()> before{};
+    for (size_t i = 0; i < kGains.size(); ++i) {
+      AudioUnitGetParameter(unit, kGains[i], kUnitScope_Global, 0, &before[i]);
+      AudioUnitSetParameter(unit, kGains[i], kUnitScope_Global, 0, 1e5f, 0);
+    }
+    ProcessSlice(unit, std::vector<SInt16>(480, 1000).data(), 480, 1);
+    for (size_t i = 0; i < kGains.size(); ++i) {
+      AudioUnitSetParameter(unit, kGains[i], kUnitScope_Global, 0, before[i], 0);
     }
     for (int slice = 0; slice < 2000; ++slice) {
       samples.assign(480, 1000);

@@ -7,6 +7,7 @@
 #include "Sonorix/AudioUnit.h"
 #include "queue/service/core/SessionCallbacks.h"
 #include "queue/service/server/QueueServerRig.h"
+#include "support/EchoEngine.h"
 #include "units/io/RIOServer.h"
 #include "units/io/RemoteIOProtocol.h"
 #include "utility/Status.h"
@@ -18,10 +19,9 @@ constexpr UInt32 kFrames = 4096;  // a cycle whose time-out survives a busy mach
 /// An application's I/O unit. It plays a counter in both channels, and sees whether it records one.
 class Application {
  public:
-  explicit Application(const std::string& sides) {
-    constexpr AudioComponentDescription kUnit{kComponentType_OutputUnit, kUnitSubtype_RemoteIO,
-                                              kComponentManufacturer_Quorvel, 0, 0};
-    EXPECT_EQ(AudioComponentInstanceNew(AudioComponentFindNext(nullptr, &kUnit), &mUnit), 0);
+  explicit Application(const std::string& sides, OSType subtype = kUnitSubtype_RemoteIO) {
+    const AudioComponentDescription unit{kComponentType_OutputUnit, subtype, kComponentManufacturer_Quorvel, 0, 0};
+    EXPECT_EQ(AudioComponentInstanceNew(AudioComponentFindNext(nullptr, &unit), &mUnit), 0);
     const auto set = [&](UInt32 property, const auto& value, UInt32 scope, UInt32 element) {
       EXPECT_EQ(AudioUnitSetProperty(mUnit, property, scope, element, &value, sizeof value), 0) << property;
     };
@@ -400,6 +400,45 @@ TEST(RemoteIOServer, UnitsGoOnWithTheNextServer) {
     EXPECT_EQ(AudioOutputUnitStart(*application), 0);
     EXPECT_TRUE(Eventually([&] { return application->played > 0; }));
   }
+}
+
+/// Talking needs no echo-control engine, but hearing the microphone does.
+TEST_F(RemoteIOUnit, VoiceIsHeardAndHearsWithAnEngine) {
+  const auto start = [&](const Application& application) {
+    return device.StepUntilReturned([&] { return AudioOutputUnitStart(application); });
+  };
+  const auto stop = [&](const Application& application) {
+    device.StepUntilReturned([&] { return AudioOutputUnitStop(application); });
+  };
+  // The device adapts to the first call, and then it starts anew.
+  const auto isCounter = [](const Samples& heard) {
+    for (size_t i = 0; i < heard.size(); ++i) {
+      const auto error = static_cast<SInt16>(heard[i] - heard[0] - SInt32(i / 2));
+      if (std::abs(error) > 30) return false;  // noise hides the rounding
+    }
+    return !heard.empty();
+  };
+  {
+    Application speaker("o", kUnitSubtype_VoiceIO);
+    ASSERT_EQ(start(speaker), 0);
+    EXPECT_TRUE(Eventually([&] {
+      device.ForgetOutput();
+      device.Step(4);
+      return isCounter(device.Output<SInt16>());
+    }));
+    stop(speaker);
+  }
+
+  EXPECT_EQ(start(Application("io", kUnitSubtype_VoiceIO)), StatusCC("para"));
+  const EchoEngine engine;
+  Application phone("io", kUnitSubtype_VoiceIO);
+  ASSERT_EQ(start(phone), 0);
+  EXPECT_TRUE(Eventually([&] {
+    phone.recorded = phone.faults = 0;
+    device.Step(4);
+    return phone.recorded >= 2 * kFrames && phone.faults == 0;
+  }));
+  stop(phone);
 }
 
 }  // namespace

@@ -154,6 +154,22 @@ TEST_F(MixerLevels, FollowScheduledEvents) {
   ExpectGlide(1, 0.5);
 }
 
+TEST(Mixer, PansToWhereARampEnds) {
+  Sound source(kFloat32, 1, false, 100), output(kFloat32, 2, false, 100);
+  Mixer mixer(output.Format());
+  mixer.Play(0, source);
+  mixer.Initialize();
+  const AudioUnitParameterEvent event{
+      .scope = kUnitScope_Input,
+      .element = 0,
+      .parameterID = kMixerParameter_Pan,
+      .eventType = kParameterEvent_Ramped,
+      .eventValues = {.ramp = {.startBufferOffset = 0, .durationInFrames = 100, .startValue = 0, .endValue = 0.5f}}};
+  ASSERT_EQ(AudioUnitScheduleParameters(mixer.unit, &event, 1), 0);
+  mixer.Render(output, 100);
+  EXPECT_THAT(mixer.Matrix(0), Pointwise(FloatNear(1e-6f), {0.3826834f, 0.9238795f}));
+}
+
 TEST(Mixer, FindsTheWayOfEachChannel) {
   Mixer mixer(Format(48000, kFloat32, 2, false));
   EXPECT_EQ(mixer.unit.Get<UInt32>(kUnitProperty_ElementCount, kUnitScope_Input), 8u);
@@ -270,6 +286,19 @@ TEST(Mixer, MetersWhatGoesInAndOut) {
   EXPECT_EQ(input(kMixerParameter_PeakBeforeGain + 1), -120);
   EXPECT_EQ(input(kMixerParameter_Peak + 1), -INFINITY);
   EXPECT_EQ(mixer.unit.Parameter(kMixerParameter_Peak + 1, kUnitScope_Output), -120);
+}
+
+/// An input's frames last as long as the output's, whatever its format tells.
+TEST(Mixer, MetersFallAlikeOnBothSides) {
+  Sound source(kFloat32, 1, false, 1000, 8000), output(kFloat32, 1, false, 1000, 48000);
+  source.Fill([] { return 0.5; });
+  Mixer mixer(output.Format());
+  mixer.Play(0, source);
+  mixer.Initialize();
+  ASSERT_EQ(mixer.unit.Set<UInt32>(kUnitProperty_Metering, 1), 0);
+  mixer.Render(output, 1000);
+  EXPECT_EQ(mixer.unit.Parameter(kMixerParameter_Average, kUnitScope_Input),
+            mixer.unit.Parameter(kMixerParameter_Average, kUnitScope_Output));
 }
 
 OSStatus Fail(void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList*) { return -1; }

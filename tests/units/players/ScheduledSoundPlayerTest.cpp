@@ -158,6 +158,8 @@ TEST_F(ScheduledPlayer, RefusesWhatItCannotPlay) {
   Slice slice(0, 1, 1);
   EXPECT_EQ(AudioUnitSetProperty(mUnit, kUnitProperty_ScheduledSlice, kUnitScope_Global, 0, &slice, 64),
             kUnitError_InvalidPropertyValue);
+  Slice never(NAN, 1, 1);
+  EXPECT_EQ(mUnit.Set<ScheduledAudioSlice>(kUnitProperty_ScheduledSlice, never), kUnitError_InvalidPropertyValue);
   ASSERT_EQ(AudioUnitUninitialize(mUnit), 0);
   for (const auto& [channels, status] : {std::pair<UInt32, OSStatus>{1, 0},
                                          {3, kUnitError_FormatNotSupported},

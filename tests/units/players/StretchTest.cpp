@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "platform/runtime/QLRef.h"
 #include "support/Units.h"
 
 namespace {
@@ -11,6 +12,7 @@ struct Source {
 
   static OSStatus Render(void* self, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames, AudioBufferList* data) {
     auto& source = *static_cast<Source*>(self);
+    if (source.fails) return -1;
     for (UInt32 i = 0; i < frames; ++i) {
       const Float32 sample = source.sample(source.frames++);
       for (AudioBuffer& buffer : Buffers(*data)) {
@@ -24,6 +26,7 @@ struct Source {
     return 0;
   }
   bool isFixed = false;
+  bool fails = false;
 };
 
 Float32 Tone(UInt64 frame) { return 0.5 * std::sin(2 * M_PI * 441 * frame / 44100); }
@@ -73,6 +76,20 @@ TEST(OverlapAddTime, IsTheDelayedInputAtItsOwnSpeed) {
   for (UInt32 i = 768; i < 20000; ++i) ASSERT_NEAR(output[i], Count(i - 768), 1e-6) << i;
 }
 
+TEST(OverlapAddTime, GoesOnWhereTheSourceFailed) {
+  Source source{Count};
+  const Unit unit = OpenStretcher(kUnitSubtype_OverlapAddTime, source, 1);
+  Play(unit, 2048);
+  std::vector<Float32> output(512);
+  AudioBufferList list{1, {{1, 2048, output.data()}}};
+  for (const Float64 start : {2048, 2560, 3072}) {
+    source.fails = start < 3072;
+    const AudioTimeStamp time = SampleTime(start);
+    EXPECT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 512, &list), source.fails ? -1 : 0);
+  }
+  for (UInt32 i = 0; i < 512; ++i) ASSERT_NEAR(output[i], Count(2048 + i - 768), 1e-6) << i;
+}
+
 TEST(OverlapAddTime, KeepsThePitch) {
   for (const Float32 rate : {0.7f, 0.8f, 1.3f, 1.9f}) {
     Source source{Tone};
@@ -110,6 +127,16 @@ TEST(SimpleTime, SnapsToItsSpeedsAndTakesInputAccordingly) {
     EXPECT_NEAR(source.frames / 441000.0, rate, 0.03);
     EXPECT_LT(*std::max_element(output.begin(), output.end()), 0.5001f);
   }
+}
+
+TEST(SimpleTime, PlaysAtARestoredSpeed) {
+  Source source{Tone};
+  const Unit fast = OpenStretcher(kUnitSubtype_SimpleTime, source, 2);
+  const Unit unit = OpenStretcher(kUnitSubtype_SimpleTime, source, 1);
+  const QLRef state = QLRef::Adopt(fast.Get<QLTypeRef>(kUnitProperty_ClassInfo));
+  ASSERT_EQ(unit.Set(kUnitProperty_ClassInfo, state.Get()), 0);
+  Play(unit, 44100);
+  EXPECT_NEAR(source.frames / 44100.0, 2, 0.1);
 }
 
 /// The crossfades keep a constant level, and the pieces between them are the input's own.

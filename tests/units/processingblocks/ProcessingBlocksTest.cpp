@@ -237,6 +237,31 @@ TEST_F(ProcessingBlocksThreads, TellThoseWhoListen) {
   EXPECT_EQ(CopyList<AUPBRef>(0, kAUPBServerProperty_Blocks), std::vector{block});
 }
 
+/// A program that is its own media server.
+PEER(ServerWithListener) {
+  for (int i = 0; i < 2; ++i) {
+    if (AudioQueueServerInit(nullptr, nullptr) != 0) return 1;
+    Heard heard;
+    AUPBAddPropertyListener(0, kAUPBProperty_Name, Heard::Add, &heard);
+    {
+      const SpeakerBlock block;
+      const auto units = CopyList<AUPBUnit>(block.GetRef(), kAUPBProperty_Units);
+      if (units.size() != 3 || RemoteAudioUnitSetParameter(units[0].unit, 0, kUnitScope_Global, 0, 500) != 0) return 2;
+      AudioQueueServerTeardown();
+    }
+    heard.Wait(1);
+    if (heard.properties.size() != 1) return 3;
+    AUPBRemovePropertyListener(0, kAUPBProperty_Name, Heard::Add, &heard);
+  }
+  return 0;
+}
+
+TEST(ProcessingBlocks, ServeTheirOwnProcess) {
+  const TemporaryFolder folder;
+  setenv("SONORIX_RUNTIME_DIR", (folder / "run").c_str(), 1);
+  EXPECT_EQ(Peer("ServerWithListener").Wait(), 0);
+}
+
 PEER(SilentClient) {
   CopyList<AUPBRef>(0, kAUPBServerProperty_Blocks);
   std::cout << "registered" << std::endl;

@@ -2,6 +2,7 @@
 
 #include "Sonorix/AudioCodec.h"
 #include "queue/engine/Brinkwater.h"
+#include "queue/engine/voice/VoiceProcessorManager.h"
 #include "queue/service/core/SessionCallbacks.h"
 #include "queue/service/server/AQServer.h"
 #include "queue/service/server/MediaServerServices.h"
@@ -63,6 +64,7 @@ SInt32 AudioQueueServerInit(QLRunLoopRef runLoop, const AudioSessionCallbacks* c
     }
     gMediaServerProcessID = getpid();
     MediaServerServices::Call(&MediaServerService::start, loop);
+    VoiceProcessorManager::Register();
     Brinkwater::Init();
     LoadDecoders();
     return kNoError;

@@ -1,6 +1,10 @@
 #include "units/sampler/samples/SampleStream.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "platform/threads/Thread.h"
 
 SampleStream::SampleStream() : WorkItem{[](WorkItem* item) { static_cast<SampleStream*>(item)->Load(); }} {}
 
@@ -37,9 +41,10 @@ void SampleStream::Stop() {
 
 const Float32* SampleStream::GetFrames(UInt64 position, UInt32 count) {
   mRead = position;
-  const UInt64 loaded = mLoaded;
   const UInt64 end = position + count;
   LoadMore();
+  if (mLoaded < std::min(end, mLength.load()) && !IsRealTimeThread()) WaitFor(end);
+  const UInt64 loaded = mLoaded;
 
   const Float32* const resident = mSample->Frames().data() + mPath.start * mChannels;
   if (end <= mFirstInRing) return resident + position * mChannels;
@@ -59,6 +64,14 @@ const Float32* SampleStream::GetFrames(UInt64 position, UInt32 count) {
   }
   std::fill(next, copy + count * mChannels, 0.0f);
   return copy;
+}
+
+/// For renders that nobody hears live: half a second at most.
+void SampleStream::WaitFor(UInt64 end) {
+  for (int tries = 0; tries < 500 && mLoaded < std::min(end, mLength.load()); ++tries) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    LoadMore();
+  }
 }
 
 /// Keeps at least half of the ring filled.

@@ -23,8 +23,9 @@ class SampleStream : WorkItem {
   /// As many as one GetFrames gives: a slice that would pass over more must be rendered in parts.
   static constexpr UInt32 kMostFrames = 8192;
 
-  /// Frames from a position on, interleaved. Positions never go back. What the file has not given yet is silent, and
-  /// so is what lies behind the end. Valid until the next call for any stream of the unit.
+  /// Frames from a position on, interleaved. Positions never go back. What lies behind the end is silent, and so is what
+  /// the file has not given yet; only renders on threads that are not real-time wait for it. Valid until the next call
+  /// for any stream of the unit.
   const Float32* GetFrames(UInt64 position, UInt32 count);
   /// The position of the end. There is none while the sample loops.
   UInt64 Length() const { return mLength; }
@@ -41,6 +42,7 @@ class SampleStream : WorkItem {
   void Start(const Held<const Sample>& sample, const Path& path);
   void Stop();
   void LoadMore();
+  void WaitFor(UInt64 end);
 
   // For whoever loads.
 

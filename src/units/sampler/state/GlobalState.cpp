@@ -125,6 +125,7 @@ void GlobalState::AddParameterMapping(const AUSamplerParameterMapping& mapping) 
     connection->Set(connection->scale, range.scale);
     connection->Set(connection->inverse, range.inverse);
     connection->Set(connection->bipolar, range.bipolar);
+    layer->Notify(kSamplerProperty_Connections);  // to the voices, which do not watch the connection itself
     TellHost(kUnitProperty_ParameterInfo);
   } else {
     RemoveParameterMapping(parameter);

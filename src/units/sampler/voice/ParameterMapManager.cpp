@@ -85,21 +85,14 @@ std::vector<UInt32> ParameterMapManager::GetAllMappedParameterIDs() const {
   return parameters;
 }
 
-bool ParameterMapManager::GetParameter(UInt32 parameter, Float32& outValue) const {
-  const Entry* const entry = Find(parameter);
-  if (entry) outValue = entry->value;
-  return entry;
-}
-
-bool ParameterMapManager::SetParameter(UInt32 parameter, Float32 value) {
-  Entry* const entry = Find(parameter);
-  if (entry) entry->value = std::clamp(value, 0.0f, 1.0f);
-  return entry;
-}
-
 const ControlSource* ParameterMapManager::GetControlSource(UInt32 parameter) const {
-  const Entry* const entry = Find(parameter);
-  return entry ? &entry->value : nullptr;
+  const UInt32 index = parameter - kFirstParameter;
+  return index < kParameters ? &mEntries[index].value : nullptr;
+}
+
+void ParameterMapManager::SetParameter(UInt32 parameter, Float32 value) {
+  Entry& entry = mEntries[parameter - kFirstParameter];
+  entry.value = entry.isMapped ? std::clamp(value, 0.0f, 1.0f) : value;
 }
 
 const MappedPropertyInfo* ParameterMapManager::GetMappedPropertyInfo(UInt32 destination) {

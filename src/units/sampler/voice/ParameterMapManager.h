@@ -24,8 +24,8 @@ struct MappedPropertyInfo {
   Float32 defaultValue;
 };
 
-/// The performance parameters that a host has mapped. Their values run from 0 to 1 and may be read and set on any
-/// thread; maps change and are read while the caller has its turn with the unit.
+/// The performance parameters, and what a host has mapped them to. Their values may be read and set on any thread; maps
+/// change and are read while the caller has its turn with the unit.
 class ParameterMapManager {
  public:
   static constexpr UInt32 kFirstParameter = 1000;
@@ -40,10 +40,9 @@ class ParameterMapManager {
   /// In ascending order.
   std::vector<UInt32> GetAllMappedParameterIDs() const;
 
-  bool GetParameter(UInt32 parameter, Float32& outValue) const;
-  bool SetParameter(UInt32 parameter, Float32 value);
-  /// For voices. Null when the parameter is not mapped.
+  /// The value goes from 0 to 1 when the parameter is mapped. Null for what is no performance parameter.
   const ControlSource* GetControlSource(UInt32 parameter) const;
+  void SetParameter(UInt32 parameter, Float32 value);
 
   /// Null for a destination that parameters cannot show.
   static const MappedPropertyInfo* GetMappedPropertyInfo(UInt32 destination);

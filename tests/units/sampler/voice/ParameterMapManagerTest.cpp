@@ -26,12 +26,10 @@ TEST(ParameterMapManagerTest, OnlyFreePerformanceParametersAreMapped) {
   EXPECT_EQ(maps.GetMap(1003)->destination, 1u);
   EXPECT_THAT(maps.GetAllMappedParameterIDs(), testing::ElementsAre(1001, 1003));
 
-  EXPECT_TRUE(maps.SetParameter(1003, 1.7f));
-  Float32 value = 0;
-  EXPECT_TRUE(maps.GetParameter(1003, value));
-  EXPECT_EQ(value, 1);
+  maps.SetParameter(1003, 1.7f);
+  EXPECT_EQ(*maps.GetControlSource(1003), 1);
   EXPECT_TRUE(maps.RemoveMapping(1003));
-  EXPECT_FALSE(maps.SetParameter(1003, 0));
+  EXPECT_FALSE(maps.GetMap(1003));
 }
 
 TEST(ParameterMapManagerTest, DestinationsHaveNames) {

@@ -23,8 +23,6 @@ class MIDIControlDelegate : public MidiControls {
   MIDIControlDelegate() { MIDIControlDelegate::Reset(); }
 
   void Reset() override;
-  /// Brings the sources back to where they rest, as a new sound finds them.
-  void ResetSources();
 
   bool SetController(UInt8 controller, UInt8 value) override;
   bool SetPolyPressure(UInt8 key, UInt8 pressure) override;

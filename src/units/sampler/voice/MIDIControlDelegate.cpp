@@ -1,4 +1,4 @@
-#include "units/sampler/MIDIControlDelegate.h"
+#include "units/sampler/voice/MIDIControlDelegate.h"
 
 namespace {
 
@@ -36,10 +36,6 @@ void MIDIControlDelegate::Reset() {
   mModulationDepth.low = 64;
   mModulationDepth.high = 0;
   mCoarseTuning = 64;
-  ResetSources();
-}
-
-void MIDIControlDelegate::ResetSources() {
   for (UInt32 id = 0; id < kSources; ++id) SetSource(id, RestingValue(id));
   for (ControlSource& pressure : mPolyPressures) pressure = 0;
 }
