@@ -48,7 +48,8 @@ class UISound : public testing::Test {
     device.SetInput(nullptr);
   }
 
-  void Make(const Samples& samples) {
+  void Make(const Samples& sound) {
+    samples = sound;  // as long as the renderer
     const HvStreamBasicDescription format(44100, HvStreamBasicDescription::kInt16, 2, true);
     renderer = UISoundNewRenderer(nullptr, &message, sizeof message, &format, samples.data(), samples.size() * 2, 0,
                                   nullptr, nullptr, 0);
@@ -87,6 +88,7 @@ class UISound : public testing::Test {
   UISoundRendererRef renderer = nullptr;
 
  private:
+  Samples samples;
   std::optional<RealTime> mRealTime;
   const OutputTap mEndOfCycle{[](AudioDeviceID, const AudioTimeStamp*, const AudioBufferList*, const AudioTimeStamp*,
                                  AudioBufferList*, const AudioTimeStamp*, void* self) {
