@@ -7,6 +7,7 @@
 #include "AudioConverter/remote/RemoteConverterCreationCheck.h"
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioCodec.h"
+#include "Sonorix/AudioSession.h"
 #include "platform/threads/PerProcess.h"
 #include "utility/HvFormatter.h"
 #include "utility/HvQLCollections.h"
@@ -261,6 +262,7 @@ std::unique_ptr<AudioConverter> RemoteConverterCreationCheck(const StreamDescPai
 
   const UInt32 formatID = (encodes ? formats.destination : formats.source).formatID;
   const auto makeRemote = [&](std::span<const AudioClassDescription> chosen) {
+    AudioSessionCreateForPID();  // by which the server's host knows whose codec it is
     return std::make_unique<RemoteAudioConverter>(formats, chosen);
   };
   if (formatID == kFormatID_AMR || formatID == kFormatID_Speex) return IsServed() ? makeRemote(classes) : nullptr;
