@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "AC3Packer.h"
 #include "Codec.h"
 #include "Sonorix/AudioComponent.h"
 #include "utility/Status.h"
@@ -174,4 +175,5 @@ extern "C" SONORIX_EXPORT void RegisterExternalAudioCodecs(void*) {
     if (avcodec_find_decoder(row.codecID)) Register(row, kComponentType_Decoder);
     if (row.maximumEncodedChannels != 0 && avcodec_find_encoder(row.codecID)) Register(row, kComponentType_Encoder);
   }
+  RegisterAC3Packer();
 }

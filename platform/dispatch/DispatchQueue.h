@@ -34,8 +34,8 @@ class SerialQueue final : public DispatchQueue, public std::enable_shared_from_t
   std::shared_ptr<SerialQueue> mWaitingSelf;  // keeps the queue until the target runs it
 };
 
-/// Runs its items on a thread of its own. It calls the thread through a pipe: the system then lets the thread run in the
-/// place of the caller, who is about to wait, and not when another processor is free.
+/// Runs its items on a thread of its own. It calls the thread through a pipe: the system then lets the thread run in
+/// the place of the caller, who is about to wait, and not when another processor is free.
 class ThreadQueue final : public DispatchQueue {
  public:
   explicit ThreadQueue(const char* label);

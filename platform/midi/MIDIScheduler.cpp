@@ -58,26 +58,33 @@ void MIDIScheduler::Schedule(Delivery& delivery) {
 
 bool MIDIScheduler::Send(MIDIEndpointRef endpoint, const MIDIPacketList& packets) {
   if (packets.count == 0) return true;
-  if (packets.count > kDeliveries) return false;
-  Delivery* free = Reserve(packets.count);
+  size_t deliveries = 0;
+  const MIDIPacket* packet = packets.packets;
+  for (UInt32 i = 0; i < packets.count && deliveries <= kDeliveries; ++i, packet = MIDIPacketNext(packet)) {
+    deliveries += DeliveriesFor(MIDIPacketView(packet).bytes.size());
+  }
+  if (deliveries > kDeliveries) return false;
+  Delivery* free = Reserve(deliveries);
   if (!free) return false;
   const UInt64 now = mach_absolute_time();
-  const MIDIPacket* packet = packets.packets;
-  while (free) {
-    Delivery& delivery = *std::exchange(free, free->next);
+  packet = packets.packets;
+  for (UInt32 i = 0; i < packets.count; ++i, packet = MIDIPacketNext(packet)) {
     const MIDIPacketView view(packet);
+    Delivery& delivery = *std::exchange(free, free->next);
     delivery.destination = endpoint;
     delivery.request = nullptr;
     delivery.timeStamp = view.time;
     delivery.time = view.time != 0 ? view.time : now;
     delivery.length = static_cast<UInt16>(view.bytes.size());
-    if (view.bytes.size() <= delivery.shortBytes.size()) {
-      std::ranges::copy(view.bytes, delivery.shortBytes.begin());
-    } else {
-      delivery.longBytes.assign(view.bytes.begin(), view.bytes.end());
+    Delivery* part = &delivery;
+    for (auto bytes = view.bytes;; part = part->rest = std::exchange(free, free->next)) {
+      const auto some = bytes.first(std::min(bytes.size(), kBytes));
+      std::ranges::copy(some, part->bytes.begin());
+      bytes = bytes.subspan(some.size());
+      part->rest = nullptr;
+      if (bytes.empty()) break;
     }
     Schedule(delivery);
-    packet = MIDIPacketNext(packet);
   }
   dispatch_semaphore_signal(mSent);
   return true;
@@ -126,10 +133,18 @@ void MIDIScheduler::TakeNew() {
 void MIDIScheduler::Perform(Delivery& delivery) {
   MIDISysexSendRequest* const request = delivery.request;
   if (!request) {
-    const std::vector<UInt8> longBytes = std::exchange(delivery.longBytes, {});
-    const UInt8* bytes = longBytes.empty() ? delivery.shortBytes.data() : longBytes.data();
-    Deliver(delivery.destination, delivery.timeStamp, {bytes, delivery.length});
-    mFree.Push(&delivery);
+    std::array<UInt8, UINT16_MAX> bytes;
+    const MIDIEndpointRef destination = delivery.destination;
+    const UInt64 time = delivery.timeStamp;
+    const size_t length = delivery.length;
+    size_t done = 0;
+    for (Delivery* part = &delivery; part;) {
+      const size_t size = std::min(length - done, kBytes);
+      std::copy_n(part->bytes.begin(), size, bytes.begin() + done);
+      done += size;
+      mFree.Push(std::exchange(part, part->rest));
+    }
+    Deliver(destination, time, {bytes.data(), length});
     return;
   }
   mFree.Push(&delivery);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <map>
@@ -31,18 +32,21 @@ class MIDIScheduler {
   bool Send(MIDISysexSendRequest& request);
 
  private:
-  /// A packet or a long message that waits for its time.
+  static constexpr size_t kBytes = 32;  // in a delivery
+
+  /// A packet or a long message that waits for its time. Packets of many bytes take several of these.
   struct Delivery {
     Delivery* next;
+    Delivery* rest;  // of the bytes
     MIDIEndpointRef destination;
     UInt64 time;
     UInt64 order;                   // of sending
     MIDISysexSendRequest* request;  // null for a packet
     UInt64 timeStamp;
-    std::array<UInt8, 32> shortBytes;
-    std::vector<UInt8> longBytes;  // when they are more
-    UInt16 length;
+    std::array<UInt8, kBytes> bytes;
+    UInt16 length;  // of the whole packet
   };
+  static size_t DeliveriesFor(size_t bytes) { return std::max<size_t>(1, (bytes + kBytes - 1) / kBytes); }
   using DeliveryStack = TAtomicStack<Delivery, &Delivery::next>;
 
   static bool IsLater(const Delivery* left, const Delivery* right) {

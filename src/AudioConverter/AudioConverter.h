@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdio>
 
 #include "Sonorix/AudioConverter.h"
@@ -22,7 +23,8 @@ inline UInt32 PacketsThatFit(UInt32 packets, UInt32 packetBytes, UInt32 bytes) {
 /// -50 for one that cannot be meant.
 HvStreamBasicDescription CheckedFormat(const AudioStreamBasicDescription& format);
 
-/// The object behind an AudioConverterRef. One thread at a time uses it.
+/// The object behind an AudioConverterRef. One thread at a time uses it; only requests to give up what a codec is at
+/// ('abtd') may come from another one.
 class AudioConverter : public TOpaqueObject<AudioConverterRef, AudioConverter> {
  public:
   explicit AudioConverter(const StreamDescPair& formats) : mFormats(formats) {}
@@ -57,5 +59,5 @@ class AudioConverter : public TOpaqueObject<AudioConverterRef, AudioConverter> {
 
  protected:
   StreamDescPair mFormats;
-  bool mInInputProc = false;
+  std::atomic<bool> mInInputProc{false};
 };

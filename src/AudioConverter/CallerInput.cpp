@@ -32,16 +32,17 @@ bool LieInside(const AudioStreamPacketDescription* descriptions, UInt32 packets,
 /// True for as long as this stands, also when the application's procedure throws.
 class RaisedFlag {
  public:
-  explicit RaisedFlag(bool& flag) : mFlag(flag) { mFlag = true; }
-  ~RaisedFlag() { mFlag = false; }
+  explicit RaisedFlag(std::atomic<bool>& flag) : mFlag(flag) { mFlag.store(true, std::memory_order_relaxed); }
+  ~RaisedFlag() { mFlag.store(false, std::memory_order_relaxed); }
 
  private:
-  bool& mFlag;
+  std::atomic<bool>& mFlag;
 };
 
 }  // namespace
 
-CallerInput::CallerInput(AudioConverterRef converter, const HvStreamBasicDescription& format, bool& inInputProc)
+CallerInput::CallerInput(AudioConverterRef converter, const HvStreamBasicDescription& format,
+                         std::atomic<bool>& inInputProc)
     : mConverter(converter),
       mFormat(format),
       mInInputProc(inInputProc),

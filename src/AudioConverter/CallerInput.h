@@ -8,7 +8,7 @@
 class CallerInput {
  public:
   /// The flag is raised while the input procedure runs.
-  CallerInput(AudioConverterRef converter, const HvStreamBasicDescription& format, bool& inInputProc);
+  CallerInput(AudioConverterRef converter, const HvStreamBasicDescription& format, std::atomic<bool>& inInputProc);
 
   /// A new format drops what is left of the old one.
   void SetFormat(const HvStreamBasicDescription& format);
@@ -50,7 +50,7 @@ class CallerInput {
   HvStreamBasicDescription mFormat;
   AudioConverterInputProc mInputProc = nullptr;
   void* mClientData = nullptr;
-  bool& mInInputProc;
+  std::atomic<bool>& mInInputProc;
   bool mEnded = false;
   UInt32 mPacketCount = 0;
 

@@ -50,10 +50,10 @@ EndpointDestination::EndpointDestination(const SequencePlayer& player, Sequence&
 
 UInt64 EndpointDestination::TimeOf(Float64 beat) const { return mPlayer.HostTimeOf(beat); }
 
-void EndpointDestination::Send(const MIDIChannelMessage& message, UInt64 time) {
+bool EndpointDestination::Send(const MIDIChannelMessage& message, UInt64 time) {
   const UInt8 bytes[] = {message.status, message.data1, message.data2};
   const UInt8 kind = message.status & 0xF0;
-  Send(ByteSpan(bytes).first(kind == 0xC0 || kind == 0xD0 ? 2 : 3), time);
+  return Send(ByteSpan(bytes).first(kind == 0xC0 || kind == 0xD0 ? 2 : 3), time);
 }
 
 void EndpointDestination::SendRawData(const MusicEvent& event, UInt64 time) {
@@ -65,11 +65,10 @@ void EndpointDestination::SendRawData(const MusicEvent& event, UInt64 time) {
   }
 }
 
-void EndpointDestination::Send(ByteSpan bytes, UInt64 time) {
+bool EndpointDestination::Send(ByteSpan bytes, UInt64 time) {
   alignas(MIDIPacketList) UInt8 storage[1024];
   auto* const list = reinterpret_cast<MIDIPacketList*>(storage);
   MIDIPacket* const packet = MIDIPacketListInit(list);
-  if (MIDIPacketListAdd(list, sizeof storage, packet, time, bytes.size(), bytes.data())) {
-    MIDISend(mPort, mEndpoint, list);
-  }
+  return MIDIPacketListAdd(list, sizeof storage, packet, time, bytes.size(), bytes.data()) &&
+         MIDISend(mPort, mEndpoint, list) == kNoError;
 }

@@ -14,9 +14,9 @@ class EndpointDestination : public SequenceDestination {
  private:
   UInt64 TimeOf(Float64 beat) const override;
   UInt64 EndTime() const override { return TimeOf(End()); }
-  void Send(const MIDIChannelMessage& message, UInt64 time) override;
+  bool Send(const MIDIChannelMessage& message, UInt64 time) override;
   void SendRawData(const MusicEvent& event, UInt64 time) override;
-  void Send(ByteSpan bytes, UInt64 time);
+  bool Send(ByteSpan bytes, UInt64 time);
 
   const SequencePlayer& mPlayer;
   const MIDIPortRef mPort;

@@ -45,7 +45,8 @@ class TrackWriter {
  private:
   SInt64 TicksOf(Float64 beats) const { return SaturateTo<SInt64>(std::max(beats * mTicksPerBeat + 0.5, 0.0)); }
   void Time(SInt64 ticks);
-  void Variable(UInt32 value);
+  void Variable(UInt32 value);  // of 28 bits
+  void Size(ByteSpan data);
   void ChannelMessage(SInt64 ticks, UInt8 status, UInt8 data1, UInt8 data2);
   void Note(SInt64 ticks, const MusicEvent& event);
   void RawData(SInt64 ticks, ByteSpan bytes);
@@ -66,16 +67,28 @@ class TrackWriter {
 };
 
 void TrackWriter::Variable(UInt32 value) {
-  for (int shift = 28; shift > 0; shift -= 7) {
+  for (int shift = 21; shift > 0; shift -= 7) {
     if (value >> shift != 0) mFile.U8(value >> shift | 0x80);
   }
   mFile.U8(value & 0x7F);
 }
 
+void TrackWriter::Size(ByteSpan data) {
+  if (data.size() >> 28 != 0) Throw(kMusicError_InvalidFile);
+  Variable(static_cast<UInt32>(data.size()));
+}
+
 void TrackWriter::Time(SInt64 ticks) {
-  const auto delta = static_cast<UInt32>(std::clamp<SInt64>(ticks - mTicks, 0, UINT32_MAX));
-  Variable(delta);
+  constexpr UInt32 kLongest = 0x0FFF'FFFF;  // what four bytes can tell
+  auto delta = static_cast<UInt32>(std::clamp<SInt64>(ticks - mTicks, 0, UINT32_MAX));
   mTicks += delta;
+  for (; delta > kLongest; delta -= kLongest) {
+    constexpr UInt8 kEmptyText[] = {0xFF, 0x01, 0};
+    Variable(kLongest);
+    mFile.Bytes(kEmptyText);
+    mRunningStatus = 0;
+  }
+  Variable(delta);
 }
 
 void TrackWriter::ChannelMessage(SInt64 ticks, UInt8 status, UInt8 data1, UInt8 data2) {
@@ -108,7 +121,7 @@ void TrackWriter::Meta(SInt64 ticks, UInt8 type, ByteSpan data) {
   Time(ticks);
   mFile.U8(0xFF);
   mFile.U8(type);
-  Variable(static_cast<UInt32>(data.size()));
+  Size(data);
   mFile.Bytes(data);
   mRunningStatus = 0;
 }
@@ -124,7 +137,7 @@ void TrackWriter::RawData(SInt64 ticks, ByteSpan bytes) {
     const bool isSystemExclusive = bytes[0] == 0xF0;
     mFile.U8(isSystemExclusive ? 0xF0 : 0xF7);
     if (isSystemExclusive) bytes = bytes.subspan(1);
-    Variable(static_cast<UInt32>(bytes.size()));
+    Size(bytes);
   }
   mFile.Bytes(bytes);
   mRunningStatus = 0;

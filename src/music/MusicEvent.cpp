@@ -112,8 +112,10 @@ MusicEvent::MusicEvent(UInt32 kind, Float64 time, const void* data) : mTime(time
   } else if (mKind == kMusicEvent_ExtendedTempo || mKind == kMusicEvent_MIDINote || mKind == kMusicEvent_MIDIChannel) {
     std::memcpy(mShort.data(), data, size);
     if (mKind == kMusicEvent_ExtendedTempo && !IsTempo(Tempo())) Throw(kParameterError);
+    if (mKind == kMusicEvent_MIDINote && std::isnan(As<MIDINoteMessage>().duration)) Throw(kParameterError);
   } else {
     *this = MusicEvent(mKind, time, {ByteSpan(static_cast<const UInt8*>(data), size)});
+    if (mKind == kMusicEvent_ExtendedNote && std::isnan(As<ExtendedNoteOnEvent>().duration)) Throw(kParameterError);
   }
 }
 

@@ -114,10 +114,11 @@ void NodeDestination::PlayRamp(const MusicEvent& start, Float64 startBeat, const
 
 // Events
 
-void NodeDestination::Send(const MIDIChannelMessage& message, UInt64 time) {
+bool NodeDestination::Send(const MIDIChannelMessage& message, UInt64 time) {
   if (mTakesMIDI) {
     MusicDeviceMIDIEvent(mUnit, message.status, message.data1, message.data2, static_cast<UInt32>(time));
   }
+  return true;
 }
 
 void NodeDestination::SendRawData(const MusicEvent& event, UInt64) {

@@ -26,7 +26,7 @@ class NodeDestination : public SequenceDestination {
   };
 
   UInt64 TimeOf(Float64 beat) const override;
-  void Send(const MIDIChannelMessage& message, UInt64 time) override;
+  bool Send(const MIDIChannelMessage& message, UInt64 time) override;
   void SendRawData(const MusicEvent& event, UInt64 time) override;
   bool HasParameters() const override { return true; }
   bool StartNote(const ExtendedNoteOnEvent& note, UInt64 time, NoteInstanceID& outInstance) override;

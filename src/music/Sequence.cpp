@@ -11,16 +11,12 @@ Sequence::Sequence() : mTempoTrack(std::make_shared<SequenceTrack>(*this)) {
 void Sequence::Add(std::shared_ptr<SequenceTrack> track) {
   if (mPublishings != 0) track->Publish();
   mTracks.push_back(track);
-  PublishTracks();
   AUNode node;
   if (track->DestinationNode() != SequenceTrack::kNoNode || IsBeingPlayed() || !GetGraph()) return;
   if (FindGraphNode(mGraph.Get(), kComponentType_MusicDevice, node) == kNoError) track->SetDestination(node);
 }
 
-void Sequence::Remove(const SequenceTrack& track) {
-  mTracks.erase(mTracks.begin() + IndexOf(track));
-  PublishTracks();
-}
+void Sequence::Remove(const SequenceTrack& track) { mTracks.erase(mTracks.begin() + IndexOf(track)); }
 
 size_t Sequence::IndexOf(const SequenceTrack& track) const {
   return std::ranges::find(mTracks, &track, &std::shared_ptr<SequenceTrack>::get) - mTracks.begin();
@@ -81,10 +77,13 @@ void Sequence::SetGraph(AUGraph graph) {
   PointTracksAtInstrument();
 }
 
-void Sequence::PointTracksAtInstrument() {
+void Sequence::PointTracksAtInstrument(bool isOnlyForNew) {
   AUNode node;
   if (IsBeingPlayed() || FindGraphNode(mGraph.Get(), kComponentType_MusicDevice, node) != kNoError) return;
-  for (const auto& track : mTracks) track->SetDestination(node);
+  for (const auto& track : mTracks) {
+    const bool isNew = !track->DestinationEndpoint() && track->DestinationNode() == SequenceTrack::kNoNode;
+    if (isNew || !isOnlyForNew) track->SetDestination(node);
+  }
 }
 
 // Players
@@ -92,7 +91,7 @@ void Sequence::PointTracksAtInstrument() {
 bool Sequence::IsBeingPlayed() const { return std::ranges::any_of(mPlayers, &SequenceHolder::IsPlaying); }
 
 void Sequence::PrepareForChange() {
-  if (IsBeingPlayed()) Throw(kMusicError_Playing);
+  if (IsBeingPlayed() || mGate.IsInsideRender()) Throw(kMusicError_Playing);
   for (SequenceHolder* player : mPlayers) player->Unprepare();
 }
 
@@ -107,17 +106,11 @@ void Sequence::SetUserCallback(const UserCallback& callback) {
 void Sequence::StartPublishing() {
   if (mPublishings++ != 0) return;
   for (const auto& track : mTracks) track->Publish();
-  PublishTracks();
 }
 
 void Sequence::StopPublishing() {
   if (--mPublishings != 0) return;
-  mPlayedTracks.Set(mGate, nullptr);
   for (const auto& track : mTracks) track->Unpublish();
-}
-
-void Sequence::PublishTracks() {
-  if (mPublishings != 0) mPlayedTracks.Set(mGate, std::make_shared<const TrackList>(mTracks));
 }
 
 void Sequence::PrintObject(FILE* file) {

@@ -70,9 +70,11 @@ class Sequence : public TOpaqueObject<MusicSequence, Sequence> {
   void StartPublishing();
   void StopPublishing();
   /// For passes only.
-  const TrackList* PlayedTracks() const { return mPlayedTracks.ForRender(); }
   const SequenceMaps* PlayedMaps() const { return mMaps.ForRender(); }
   const UserCallback* PlayedUserCallback() const { return mUserCallback.ForRender(); }
+  bool HasUserCallback() const { return mUserCallback.IsSet(); }
+  /// Tracks that came while the sequence was being played have no destination yet.
+  void PointNewTracksAtInstrument() { PointTracksAtInstrument(true); }
 
   // From its tracks
 
@@ -83,15 +85,13 @@ class Sequence : public TOpaqueObject<MusicSequence, Sequence> {
   void PrintObject(FILE* file) override;
 
  private:
-  void PublishTracks();
-  void PointTracksAtInstrument();
+  void PointTracksAtInstrument(bool isOnlyForNew = false);
 
   mutable RenderGate mGate;
   SequenceGraph mGraph;
   TrackList mTracks;
   std::shared_ptr<SequenceTrack> mTempoTrack;
   Published<SequenceMaps> mMaps;
-  Published<TrackList> mPlayedTracks;
   UInt32 mPublishings = 0;
   std::vector<SequenceHolder*> mPlayers;
   Published<UserCallback> mUserCallback;

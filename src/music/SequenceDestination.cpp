@@ -4,8 +4,17 @@
 
 #include "music/TrackChase.h"
 
+namespace {
+
+/// In one call. The others come with the next.
+constexpr int kMostEvents = 10'000;
+
+}  // namespace
+
 MusicEventList SequenceDestination::ChaseTrack(const SequenceTrack& track, Float64 beat) const {
-  return ::ChaseTrack(*track.Picture(), beat, {HasParameters(), mSequence.PlayedUserCallback() != nullptr});
+  const auto picture = track.HoldPicture();
+  if (!picture) return {};
+  return ::ChaseTrack(*picture, beat, {HasParameters(), mSequence.HasUserCallback()});
 }
 
 void SequenceDestination::Chase(Float64 beat) {
@@ -39,12 +48,14 @@ void SequenceDestination::PlayTo(Float64 end) {
     if (!wasHeard && track.isHeard) MeetSettings(track);
   }
   mEnd = end;
-  // What is too much for one time comes with the next.
-  constexpr int kMostEvents = 10'000;
   for (int i = 0; i < kMostEvents; ++i) {
     if (mNoteOffs.HasOneBefore(end)) {
-      EndNoteAt(mNoteOffs.TakeFirst());
-    } else if (!PlayNextEvent(end)) {
+      const NoteOff first = mNoteOffs.TakeFirst();
+      if (EndNoteAt(first)) continue;
+      mNoteOffs.Add(first);  // there is no room for messages just now
+      break;
+    }
+    if (!PlayNextEvent(end)) {
       break;
     }
   }
@@ -57,8 +68,9 @@ void SequenceDestination::MeetSettings(Track& track) {
   // It has been played on since they were collected.
   PlaybackIterator missed;
   missed.Seek(*track.picture, settings->beat);
-  for (; const MusicEvent* event = missed.Current(*track.picture); missed.Advance(*track.picture)) {
-    if (missed.BeatOf(*track.picture, *event) >= mStart) break;
+  for (int i = 0; i < kMostEvents; ++i, missed.Advance(*track.picture)) {
+    const MusicEvent* const event = missed.Current(*track.picture);
+    if (!event || missed.BeatOf(*track.picture, *event) >= mStart) break;
     const bool isNote = event->Kind() == kMusicEvent_MIDINote || event->Kind() == kMusicEvent_ExtendedNote;
     if (!isNote) Play(*event, mStart, track, 0);
   }
@@ -132,13 +144,14 @@ void SequenceDestination::AddNoteOff(const NoteOff& noteOff) {
   mNoteOffs.Add(noteOff);
 }
 
-void SequenceDestination::EndNoteAt(const NoteOff& noteOff) {
+/// False when it sounds on.
+bool SequenceDestination::EndNoteAt(const NoteOff& noteOff) {
   const UInt64 time = TimeOf(noteOff.beat);
-  if (noteOff.isExtended) {
-    StopNote(noteOff.extended.group, noteOff.extended.instance, time);
-  } else {
-    Send({static_cast<UInt8>(0x90 | (noteOff.note.channel & 0x0F)), noteOff.note.note, 0, 0}, time);
+  if (!noteOff.isExtended) {
+    return Send({static_cast<UInt8>(0x90 | (noteOff.note.channel & 0x0F)), noteOff.note.note, 0, 0}, time);
   }
+  StopNote(noteOff.extended.group, noteOff.extended.instance, time);
+  return true;
 }
 
 void SequenceDestination::EndNoteNow(const NoteOff& noteOff) {

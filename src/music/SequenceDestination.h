@@ -34,7 +34,8 @@ class SequenceDestination {
   virtual UInt64 TimeOf(Float64 beat) const = 0;
   /// When the last notes can end.
   virtual UInt64 EndTime() const { return 0; }
-  virtual void Send(const MIDIChannelMessage& message, UInt64 time) = 0;
+  /// False when the message is lost.
+  virtual bool Send(const MIDIChannelMessage& message, UInt64 time) = 0;
   virtual void SendRawData(const MusicEvent& event, UInt64 time) = 0;
 
   // Only for units.
@@ -73,7 +74,7 @@ class SequenceDestination {
   bool PlayNextEvent(Float64 end);
   void Play(const MusicEvent& event, Float64 beat, Track& track, UInt64 time);
   void CallUser(const MusicEvent& event, const Track& track);
-  void EndNoteAt(const NoteOff& noteOff);
+  bool EndNoteAt(const NoteOff& noteOff);
   void EndNoteNow(const NoteOff& noteOff);
   void AddNoteOff(const NoteOff& noteOff);
   static void NoteHolds(const MIDIChannelMessage& message, Track& track);

@@ -40,7 +40,7 @@ SequencePlayer::~SequencePlayer() {
   } catch (...) {
     mIsPlaying = false;  // the graph goes on without it
   }
-  Unprepare();
+  Unprepare(RenderGate::kForEver);
   if (mSequence) mSequence->Detach(*this);
   if (mPort) MIDIPortDispose(mPort);
 }
@@ -94,6 +94,7 @@ void SequencePlayer::Preroll() {
       // May point the tracks at its instrument.
       const AUGraph graph = mSequence->GetGraph();
       if (!graph) Throw(kParameterError);
+      mSequence->PointNewTracksAtInstrument();
       ThrowIfError(AUGraphOpen(graph));
       ThrowIfError(AUGraphInitialize(graph));
     }
@@ -103,10 +104,7 @@ void SequencePlayer::Preroll() {
     try {
       MakeDestinations();
       if (!mEndpoints.empty()) SleepUntil(mLastMessages);
-      BetweenSlices([&] {
-        GoTo(mStartBeat);
-        ForDestinations([&](SequenceDestination& destination) { destination.Chase(mStartBeat); });
-      });
+      Rewind();
     } catch (...) {
       Unprepare();
       throw;
@@ -136,10 +134,13 @@ void SequencePlayer::MakeDestinations() {
   }
 }
 
-void SequencePlayer::Unprepare() {
+void SequencePlayer::Unprepare(RenderGate::Patience patience) {
+  const HvMutex::Locker lock(mLock);
   if (!mIsPrepared) return;
   if (!mNodes.empty()) {
     UnhookGraph();
+    // A slice whose user callback takes its time may still be at work on them.
+    const RenderGate::Pause pause(mSequence->Gate(), patience);
     UInt8 isRunning = false;
     AUGraphIsRunning(mSequence->GetGraph(), &isRunning);
     if (!isRunning) {
@@ -156,13 +157,27 @@ void SequencePlayer::Unprepare() {
 
 void SequencePlayer::TrackIsHeard(SequenceTrack& track, bool isHeard) {
   // They see by themselves when it falls silent.
-  if (isHeard) ForDestinations([&](SequenceDestination& destination) { destination.CatchUp(track); });
+  if (!isHeard) return;
+  // A callback keeps the destinations alive, and whoever has the lock may be waiting for it.
+  const HvMutex::Locker lock(IsInsideCallback() ? nullptr : &mLock);
+  ForDestinations([&](SequenceDestination& destination) { destination.CatchUp(track); });
 }
 
 /// When MIDI destinations get the last message that is on its way; 0 when none is.
 UInt64 SequencePlayer::EndOfSentMessages() const {
   if (mEndpoints.empty()) return 0;
   return HostTimeOf(mNodes.empty() ? mSliceEnd.load() : mEndpointEnd);
+}
+
+/// Prepares the destinations for the start beat. Those of MIDI may have got some more before the stop.
+void SequencePlayer::Rewind() {
+  BetweenSlices([&] {
+    const Float64 sentTo = mNodes.empty() ? mStartBeat : std::max(mStartBeat, mEndpointEnd);
+    GoTo(mStartBeat);
+    mEndpointEnd = sentTo;
+    for (const auto& node : mNodes) node->Chase(mStartBeat);
+    for (const auto& endpoint : mEndpoints) endpoint->Chase(sentTo);
+  });
 }
 
 /// The next slice is the first one and begins at the beat.
@@ -205,6 +220,7 @@ void SequencePlayer::StartGraph() {
   if (mStartTime != 0) return;
   AUGraphStop(graph);
   UnhookGraph();
+  Rewind();  // a first slice may have come late
   Throw(kMusicError_Playing);
 }
 
@@ -219,7 +235,9 @@ void SequencePlayer::Stop() {
     }
     mIsPlaying = false;
     Unprepare();
+    const Float64 sentTo = mEndpointEnd;
     GoTo(mSliceEnd);
+    mEndpointEnd = sentTo;
   });
 }
 
@@ -339,8 +357,12 @@ void SequencePlayer::BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames) 
   if (!mEndpoints.empty()) {
     // They stay some slices ahead.
     constexpr Float64 kLead = 0.02;  // seconds
-    const Float64 lead = isFirst ? std::ceil(kLead * mSampleRate / frames) * frames : 0;
-    mEndpointEnd = BeatAfter(mEndpointEnd, (lead + window) / mSampleRate * rate);
+    if (isFirst) {
+      const Float64 lead = std::ceil(kLead * mSampleRate / frames) * frames;
+      mEndpointEnd = std::max(mEndpointEnd, BeatAfter(mSliceEnd, lead / mSampleRate * rate));
+    } else {
+      mEndpointEnd = BeatAfter(mEndpointEnd, window / mSampleRate * rate);
+    }
     for (const auto& endpoint : mEndpoints) endpoint->PlayTo(mEndpointEnd);
   }
   if (isFirst) mStartTime = hostTime;

@@ -51,7 +51,8 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
     Float64 speed = 1;
   };
 
-  void Unprepare() override;
+  void Unprepare() override { Unprepare(RenderGate::kHalfASecond); }
+  void Unprepare(RenderGate::Patience patience);
   void TrackIsHeard(SequenceTrack& track, bool isHeard) override;
 
   template <class Change>
@@ -63,6 +64,7 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
 
   void MakeDestinations();
   void GoTo(Float64 beat);
+  void Rewind();
   UInt64 EndOfSentMessages() const;
   Float64 BeatAfter(Float64 beat, Float64 seconds) const;
 
@@ -97,6 +99,7 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
   Latest<Anchor> mAnchor;
   Float64 mSampleRate = 0;
   Float64 mNextFrame = 0;    // behind the last slice
-  Float64 mEndpointEnd = 0;  // beat to which the MIDI destinations have got what a graph's renders send them
+  Float64 mEndpointEnd = 0;  // beat to which the MIDI destinations have got what a graph's renders send them; also
+                             // after a stop
   UInt64 mPlayedTo = 0;      // host time to which the thread has sent
 };

@@ -105,6 +105,8 @@ void SequenceTrack::SettingsChanged() {
   if (mPicture.IsSet()) Publish();
 }
 
+std::shared_ptr<const TrackPicture> SequenceTrack::HoldPicture() const { return mPicture.Get(mSequence.Gate()); }
+
 void SequenceTrack::Publish() {
   const std::shared_ptr<const TrackPicture> last = mPicture.Get(mSequence.Gate());
   std::shared_ptr<const MusicEventPicture> events = last ? last->events : nullptr;

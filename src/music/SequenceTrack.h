@@ -84,6 +84,8 @@ class SequenceTrack : public TOpaqueObject<MusicTrack, SequenceTrack> {
 
   /// For the player, during its sequence's render.
   const TrackPicture* Picture() const { return mPicture.ForRender(); }
+  /// For any thread.
+  std::shared_ptr<const TrackPicture> HoldPicture() const;
   void Publish();
   void Unpublish();
 

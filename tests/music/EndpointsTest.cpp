@@ -1,60 +1,36 @@
-#include <atomic>
-#include <mutex>
 #include <thread>
 
 #include "Music.h"
-#include "platform/midi/MIDIPacketList.h"
+#include "support/MIDIReceiver.h"
 
 namespace {
 
 /// A player whose sequence goes to a MIDI destination that keeps what it gets.
 class EndpointsTest : public testing::Test {
  protected:
-  struct Packet {
-    UInt64 time;
-    Bytes bytes;
-  };
+  using Packet = MIDIReceiver::Packet;
 
   EndpointsTest() {
-    MIDIClientRef client;
-    EXPECT_EQ(MIDIClientCreate(nullptr, nullptr, nullptr, &client), 0);
-    EXPECT_EQ(MIDIDestinationCreate(client, nullptr, Receive, this, &mEndpoint), 0);
     EXPECT_EQ(NewMusicPlayer(&mPlayer), 0);
     EXPECT_EQ(MusicPlayerSetSequence(mPlayer, mMusic), 0);
   }
-  ~EndpointsTest() override {
-    EXPECT_EQ(DisposeMusicPlayer(mPlayer), 0);
-    EXPECT_EQ(MIDIEndpointDispose(mEndpoint), 0);
-  }
-
-  static void Receive(const MIDIPacketList* packets, void* self, void*) {
-    auto& test = *static_cast<EndpointsTest*>(self);
-    const std::lock_guard lock(test.mLock);
-    const MIDIPacket* packet = packets->packets;
-    for (UInt32 i = 0; i < packets->count; ++i, packet = MIDIPacketNext(packet)) {
-      const MIDIPacketView view(packet);
-      test.mPackets.push_back({view.time, Bytes(view.bytes.begin(), view.bytes.end())});
-    }
-  }
+  ~EndpointsTest() override { EXPECT_EQ(DisposeMusicPlayer(mPlayer), 0); }
 
   /// What comes until a note with that key ends.
   std::vector<Packet> PlayUntil(UInt8 key) {
     EXPECT_EQ(MusicPlayerStart(mPlayer), 0);
     for (int i = 0; i < 1000; ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
-      const std::lock_guard lock(mLock);
-      if (!mPackets.empty() && mPackets.back().bytes == Bytes{0x90, key, 0}) break;
+      const auto packets = mReceiver.Get();
+      if (!packets.empty() && packets.back().bytes == Bytes{0x90, key, 0}) break;
     }
     EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
-    const std::lock_guard lock(mLock);
-    return mPackets;
+    return mReceiver.Get();
   }
 
   const Music mMusic;
   MusicPlayer mPlayer = nullptr;
-  MIDIEndpointRef mEndpoint = nullptr;
-  std::mutex mLock;
-  std::vector<Packet> mPackets;
+  MIDIReceiver mReceiver;
 };
 
 TEST_F(EndpointsTest, NotesComeAtEvenTimesBehindTheirSettings) {
@@ -64,7 +40,7 @@ TEST_F(EndpointsTest, NotesComeAtEvenTimesBehindTheirSettings) {
   for (const MIDIChannelMessage& message : messages) {
     EXPECT_EQ(MusicTrackNewMIDIChannelEvent(track, 0.5, &message), 0);
   }
-  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mEndpoint), 0);
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
   ASSERT_EQ(MusicPlayerSetTime(mPlayer, 1), 0);
   const std::vector<Packet> packets = PlayUntil(63);
 
@@ -87,7 +63,7 @@ TEST_F(EndpointsTest, TracksCatchUpBeforeTheyAreHeard) {
   const MusicTrack track = mMusic.Notes({0, 0.1, 1, 1.2});
   const MIDIChannelMessage volume{0xB0, 7, 90, 0};
   EXPECT_EQ(MusicTrackNewMIDIChannelEvent(track, 0, &volume), 0);
-  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mEndpoint), 0);
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
   ASSERT_EQ(SetTrackValue<UInt8>(track, kTrackProperty_Mute, 1), 0);
   ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
   ASSERT_EQ(SetTrackValue<UInt8>(track, kTrackProperty_Mute, 0), 0);
@@ -100,15 +76,14 @@ TEST_F(EndpointsTest, TracksCatchUpBeforeTheyAreHeard) {
 /// What ends notes at the stop does not come behind those of the next start.
 TEST_F(EndpointsTest, NotesOutliveAnEarlierStop) {
   Music::AddNote(mMusic.Notes({}), 0, 60, 1);
-  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mEndpoint), 0);
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
   ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
   ASSERT_EQ(MusicPlayerStop(mPlayer), 0);
   ASSERT_EQ(MusicPlayerSetTime(mPlayer, 0), 0);
   ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
   std::this_thread::sleep_for(std::chrono::milliseconds(250));
-  const std::lock_guard lock(mLock);
   std::vector<Bytes> messages;
-  for (const Packet& packet : mPackets) messages.push_back(packet.bytes);
+  for (const Packet& packet : mReceiver.Get()) messages.push_back(packet.bytes);
   EXPECT_EQ(messages, (std::vector<Bytes>{{0x90, 60, 100}, {0x90, 60, 0}, {0x90, 60, 100}}));
 }
 
@@ -117,14 +92,13 @@ TEST_F(EndpointsTest, LongMessagesOutliveTheirTrack) {
   Bytes raw(4 + 300, 1);
   raw[0] = 300 & 0xFF, raw[1] = 300 >> 8, raw[2] = raw[3] = 0, raw[4] = 0xF0;
   ASSERT_EQ(MusicTrackNewMIDIRawDataEvent(track, 0, reinterpret_cast<const MIDIRawData*>(raw.data())), 0);
-  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mEndpoint), 0);
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
   ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
   ASSERT_EQ(MusicPlayerStop(mPlayer), 0);
   ASSERT_EQ(MusicSequenceDisposeTrack(mMusic, track), 0);
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
-  const std::lock_guard lock(mLock);
   const auto isLong = [&](const Packet& packet) { return packet.bytes == Bytes(raw.begin() + 4, raw.end()); };
-  EXPECT_EQ(std::ranges::count_if(mPackets, isLong), 1);
+  EXPECT_EQ(std::ranges::count_if(mReceiver.Get(), isLong), 1);
 }
 
 }  // namespace

@@ -65,6 +65,8 @@ TEST(MusicEvents, RefuseWhatCannotBe) {
   const MusicTrack track = music.Notes({});
   const MIDINoteMessage note{0, 60, 100, 0, 1};
   EXPECT_EQ(MusicTrackNewMIDINoteEvent(track, std::nan(""), &note), -50);
+  const MIDINoteMessage timeless{0, 60, 100, 0, std::nanf("")};
+  EXPECT_EQ(MusicTrackNewMIDINoteEvent(track, 0, &timeless), -50);
   // The size of the whole record would not fit its 32 bits.
   const MIDIRawData endless{0xFFFFFFFE, {1}};
   EXPECT_EQ(MusicTrackNewMIDIRawDataEvent(track, 0, &endless), -50);

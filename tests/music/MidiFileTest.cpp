@@ -205,6 +205,15 @@ TEST(MidiFile, DoesNotDrift) {
   EXPECT_EQ(times.back() * 480, 48000);
 }
 
+TEST(MidiFile, KeepsGapsOfDays) {
+  const Music music;
+  const MusicTrack track = music.Notes({1, 1e6, 1e6 + 1});
+  const Music copy;
+  ASSERT_EQ(copy.Load(music.Save()), 0);
+  EXPECT_EQ(KeysOf(copy.Track(0)), KeysOf(track));
+  EXPECT_EQ(TimesOf(copy.Track(0)).back(), 1e6 + 1);
+}
+
 /// What applications put into events may not break the file.
 TEST(MidiFile, LeavesOutWhatWouldDamageIt) {
   const Music music;

@@ -90,8 +90,7 @@ TEST(SequenceEditsThreads, ReachAPlayerAtOnce) {
     size_t heard = 0;
     while (heard != kNotes || !isDone) {
       const RenderGate::Pass pass(sequence.Gate());
-      const Sequence::TrackList& tracks = *sequence.PlayedTracks();
-      const MusicEventPicture& events = *tracks.front()->Picture()->events;
+      const MusicEventPicture& events = *SequenceTrack::FromRef(track)->Picture()->events;
       ASSERT_GE(events.size(), heard);
       heard = events.size();
       ASSERT_TRUE(heard == 0 || events.back().Time() == heard - 1);

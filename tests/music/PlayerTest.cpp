@@ -1,11 +1,13 @@
 #include <atomic>
 #include <bit>
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <thread>
 
 #include "Music.h"
 #include "platform/threads/HostClock.h"
+#include "support/MIDIReceiver.h"
 #include "support/Organ.h"
 #include "support/RealTime.h"
 
@@ -144,6 +146,36 @@ TEST_F(PlayerTest, GoesOnWhereItStopped) {
   EXPECT_EQ(Onsets(Play(30'000)), (Times{0.25, 0.75}));
 }
 
+/// Beside a graph, MIDI destinations get their messages ahead of time.
+TEST_F(PlayerTest, MIDIDestinationsGetNothingTwice) {
+  mMusic.Notes({0});
+  const MusicTrack track = mMusic.Notes({});
+  for (int i = 0; i < 100; ++i) Music::AddNote(track, i / 100., static_cast<UInt8>(i), 0.001f);
+  MIDIReceiver receiver;
+  ASSERT_EQ(MusicTrackSetDestMIDIEndpoint(track, receiver), 0);
+  for (int i = 0; i < 4; ++i) Play(7'000);
+  std::vector<int> starts;
+  for (const auto& packet : receiver.Get(200)) {
+    if (packet.bytes[2] != 0) starts.push_back(packet.bytes[1]);
+  }
+  std::vector<int> expected(100);
+  std::iota(expected.begin(), expected.end(), 0);
+  EXPECT_EQ(starts, expected);
+}
+
+TEST_F(PlayerTest, TracksThatComeWhileItPlaysAreHeardFromTheNextStart) {
+  mMusic.Notes({});
+  Render(1 << 30);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  mMusic.Notes({0});
+  ASSERT_EQ(MusicPlayerStop(mPlayer), 0);
+  mIsDone = true;
+  Wait();
+  mIsDone = false;
+  EXPECT_EQ(MusicPlayerSetTime(mPlayer, 0), 0);
+  EXPECT_EQ(Onsets(Play(1'000)), Times{0});
+}
+
 TEST_F(PlayerTest, TellsTheTime) {
   mMusic.Notes({0});
   Float64 beats;
@@ -267,6 +299,19 @@ TEST_F(PlayerThreads, FollowEdits) {
   }
   EXPECT_EQ(MusicPlayerSetTime(mPlayer, 150), 0);
   EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+}
+
+/// One thread prepares and lets go again, another changes which tracks are heard.
+TEST_F(PlayerThreads, PreparationsMeetMutedTracks) {
+  const MusicTrack track = mMusic.Notes({0, 1, 2});
+  std::thread preparer([&] {
+    for (int i = 0; i < 300; ++i) {
+      EXPECT_EQ(MusicPlayerPreroll(mPlayer), 0);
+      EXPECT_EQ(MusicPlayerSetTime(mPlayer, i % 3), 0);
+    }
+  });
+  for (int i = 0; i < 3000; ++i) EXPECT_EQ(SetTrackValue<UInt8>(track, kTrackProperty_Mute, i % 2), 0);
+  preparer.join();
 }
 
 }  // namespace

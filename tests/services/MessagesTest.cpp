@@ -101,7 +101,8 @@ TEST_F(FakeServer, GetsTheSoundAndThenThePlay) {
   RunMainLoop(0.05);
   ASSERT_EQ(Identifiers(), (std::vector<SInt32>{42000, 24016, 24011, 24015}));
 
-  ByteReader data(Requests()[2].bytes);
+  const std::vector<Request> requests = Requests();
+  ByteReader data(requests[2].bytes);
   data.Seek(60);
   const std::string path(reinterpret_cast<const char*>(data.Bytes(data.Le32()).data()));
   EXPECT_TRUE(path.ends_with("/sounds/new-mail.hvf")) << path;
@@ -110,7 +111,7 @@ TEST_F(FakeServer, GetsTheSoundAndThenThePlay) {
   EXPECT_EQ(data.Le32(), UInt32{kSystemSound_NewMail});
   EXPECT_TRUE(data.AtEnd());
 
-  ByteReader play(Requests()[3].bytes);
+  ByteReader play(requests[3].bytes);
   play.Seek(60);
   EXPECT_LE(play.Le64(), mach_absolute_time());
   for (const UInt32 expected : {UInt32{kSystemSound_NewMail}, 0u, 0u, 0u}) EXPECT_EQ(play.Le32(), expected);

@@ -1,5 +1,7 @@
 #include "support/ToyCodec.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 #include <numeric>
@@ -10,6 +12,7 @@
 
 namespace {
 
+constexpr UInt32 kAbandon = SONORIX_4CC("abtd");
 constexpr UInt32 kHardwareName = SONORIX_4CC("hwrz");
 
 template <class Value>
@@ -109,7 +112,7 @@ void ToyCodec::Restart() {
   mPackets.clear();
   mSamples.assign(kLeadingFrames * FrameBytes(), 0);
   mEncoded = 0;
-  mEnded = false;
+  mEnded = mIsAbandoned = false;
 }
 
 std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
@@ -143,6 +146,7 @@ std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
     case kCodecProperty_MinimumOutputPackets:
       return number(2);
     case kCodecProperty_VariablePacketSizes:
+    case kAbandon:
       return number(1);
     case kCodecProperty_PrimeInfo:
       return AsBytes(std::vector<UInt32>{mIsDecoder ? 0 : kLeadingFrames, 0});
@@ -177,7 +181,11 @@ OSStatus ToyCodec::Get(Self* self, UInt32 propertyID, UInt32* ioSize, void* outV
   return 0;
 }
 
-OSStatus ToyCodec::Set(Self*, UInt32 propertyID, UInt32, const void*) {
+OSStatus ToyCodec::Set(Self* self, UInt32 propertyID, UInt32, const void*) {
+  if (propertyID == kAbandon) {
+    static_cast<ToyCodec*>(self)->mIsAbandoned = true;
+    return 0;
+  }
   const bool isKnown = propertyID == kCodecProperty_PrimeInfo ||
                        (propertyID == kCodecProperty_CurrentOutputFormat && sWishes.listsOutputs);
   return isKnown ? 0 : kCodecError_UnknownProperty;
@@ -247,6 +255,8 @@ OSStatus ToyCodec::Produce(Self* self, void* data, UInt32* ioSize, UInt32* ioPac
                            AudioStreamPacketDescription* outDescriptions, UInt32* outStatus) {
   if (sWishes.failure != 0) return sWishes.failure;
   auto& codec = *static_cast<ToyCodec*>(self);
+  sIsWorking = sWishes.worksForLong;
+  for (int i = 0; i < 10'000 && sIsWorking && !codec.mIsAbandoned; ++i) usleep(1000);
   if (codec.mIsHardware && !codec.mHasHardware) return SONORIX_4CC("hwiu");
   auto* out = static_cast<UInt8*>(data);
   const UInt32 room = *ioSize;

@@ -11,6 +11,7 @@
 struct ToyCodecWishes {
   bool takesNothing = false;
   bool listsOutputs = false;  // stereo, for input in its format
+  bool worksForLong = false;  // until it is told to give up, and then no more before it is reset
   OSStatus failure = 0;       // of production, which then writes nothing at all
   UInt32 inputBufferSize = 100;
   std::vector<AudioValueRange> outputRates = {{0, 0}};
@@ -34,6 +35,8 @@ class ToyCodec : public AudioComponentPlugInInterface {
   /// Its hardware is in use elsewhere: it answers nothing but that, and counts how often.
   static inline std::atomic<bool> sIsBusy = false;
   static inline std::atomic<int> sRefusals = 0;
+  /// The one that works for long is at it.
+  static inline std::atomic<bool> sIsWorking = false;
 
   /// Registers the decoder and the encoder, and forgets the wishes of the last test.
   static void Prepare();
@@ -81,4 +84,5 @@ class ToyCodec : public AudioComponentPlugInInterface {
   std::vector<UInt8> mSamples;  // an encoder's input
   UInt32 mEncoded = 0;          // packets
   bool mEnded = false;
+  std::atomic<bool> mIsAbandoned = false;
 };

@@ -262,7 +262,7 @@ std::unique_ptr<AudioConverter> RemoteConverterCreationCheck(const StreamDescPai
 
   const UInt32 formatID = (encodes ? formats.destination : formats.source).formatID;
   const auto makeRemote = [&](std::span<const AudioClassDescription> chosen) {
-    AudioSessionCreateForPID();  // by which the server's host knows whose codec it is
+    AudioSessionCreateForPID();
     return std::make_unique<RemoteAudioConverter>(formats, chosen);
   };
   if (formatID == kFormatID_AMR || formatID == kFormatID_Speex) return IsServed() ? makeRemote(classes) : nullptr;

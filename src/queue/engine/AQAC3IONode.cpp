@@ -4,6 +4,7 @@
 
 #include "Sonorix/AudioCodec.h"
 #include "Sonorix/AudioQueue.h"
+#include "platform/threads/HostClock.h"
 #include "queue/engine/AQIONodeManager.h"
 #include "queue/engine/AQMEIOManager.h"
 #include "queue/engine/ClientTime.h"
@@ -72,6 +73,7 @@ HvStreamBasicDescription AQAC3IONode::DetermineClientIOFormat() const {
 OSStatus AQAC3IONode::AddIOClient(AQIONodeClient& client) {
   const HvMutex::Locker lock(mIOUnit->Mutex());
   if (client.isAdded) return kNoError;
+  if (mClient) return kParameterError;  // coded sound cannot be mixed
   client.isAdded = true;
   client.ioFormat = DetermineClientIOFormat();
   client.timestampGenerator.tracker = &mTracker;
@@ -91,6 +93,7 @@ void AQAC3IONode::RemoveIOClient(AQIONodeClient& client) {
 }
 
 OSStatus AQAC3IONode::AddRunningClient(AQIONodeClient& client, bool waitForFirstCycle) {
+  const UInt64 end = HostTimeAfter(AQMEIOUnit::kLongestWait);
   const HvMutex::Locker lock(mIOUnit->Mutex());
   if (client.isRunning) return kNoError;
   ResetClientTime(client);
@@ -103,7 +106,7 @@ OSStatus AQAC3IONode::AddRunningClient(AQIONodeClient& client, bool waitForFirst
     client.isRunning = false;
     return status;
   }
-  const OSStatus status = waitForFirstCycle ? mIOUnit->AwaitService(client) : OSStatus{kNoError};
+  const OSStatus status = waitForFirstCycle ? mIOUnit->AwaitService(client, end) : OSStatus{kNoError};
   if (status != kNoError) RemoveRunningClient(client, false);
   return status;
 }

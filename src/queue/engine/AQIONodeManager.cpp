@@ -79,35 +79,66 @@ AQIONode* AQIONodeManager::FindAQIONode(bool input, UInt32 deviceID) {
     return kNoError;
   });
   if (status != kNoError || !device->CanDo(input)) return nullptr;
+  RemoveIONode(*device);  // it is shared from now on
   // The default nodes always have one user more.
   mSharedNodes.push_back({device.get(), IsVirtualDevice(deviceID) ? 2u : 1u});
   return device.release();
 }
 
 void AQIONodeManager::ReleaseAQIONode(AQIONode* node) {
+  std::unique_ptr<AQIONode> last;  // ends without the lock
   const HvMutex::Locker lock(Mutex());
   const auto shared = std::ranges::find(mSharedNodes, node, &SharedNode::node);
   if (shared == mSharedNodes.end() || --shared->users > 0) return;
   mSharedNodes.erase(shared);
-  delete node;
+  last.reset(node);
 }
 
 void AQIONodeManager::AddIONode(AQIONode& node) {
   const HvMutex::Locker lock(Mutex());
-  mAllNodes.push_back(&node);
+  mPrivateNodes.push_back(std::make_shared<PrivateNode>(node));
 }
 
 void AQIONodeManager::RemoveIONode(AQIONode& node) {
-  const HvMutex::Locker lock(Mutex());
-  std::erase(mAllNodes, &node);
+  std::shared_ptr<PrivateNode> ended;
+  {
+    const HvMutex::Locker lock(Mutex());
+    const auto found = std::ranges::find(mPrivateNodes, &node, [](const auto& known) { return known->node; });
+    if (found == mPrivateNodes.end()) return;
+    ended = std::move(*found);
+    mPrivateNodes.erase(found);
+  }
+  const HvMutex::Locker call(ended->call);
+  ended->node = nullptr;
 }
 
-/// Nodes may come and go meanwhile, with this thread's lock.
 template <class Function>
 void AQIONodeManager::ForEachSharedNode(Function&& function) {
-  const HvMutex::Locker lock(Mutex());
-  const auto nodes = mSharedNodes;
-  for (const SharedNode& shared : nodes) function(*shared.node);
+  std::vector<NodeUse> nodes;
+  {
+    const HvMutex::Locker lock(Mutex());
+    for (SharedNode& shared : mSharedNodes) {
+      nodes.emplace_back(shared.node);
+      ++shared.users;
+    }
+  }
+  const HvMutex::Unlocker unlocker(Mutex());
+  for (const NodeUse& node : nodes) function(*node);
+}
+
+template <class Function>
+void AQIONodeManager::ForEachNode(Function&& function) {
+  ForEachSharedNode(function);
+  std::vector<std::shared_ptr<PrivateNode>> nodes;
+  {
+    const HvMutex::Locker lock(Mutex());
+    nodes = mPrivateNodes;
+  }
+  const HvMutex::Unlocker unlocker(Mutex());
+  for (const auto& known : nodes) {
+    const HvMutex::Locker call(known->call);
+    if (known->node) function(*known->node);
+  }
 }
 
 void AQIONodeManager::HALDeviceListChanged() {
@@ -133,14 +164,12 @@ void AQIONodeManager::StopFreewheeling() {
 }
 
 void AQIONodeManager::SilenceOutput(int processID, UInt32 silence) {
-  const HvMutex::Locker lock(Mutex());
-  for (AQIONode* node : mAllNodes) node->SilenceOutput(processID, silence);
+  ForEachNode([&](AQIONode& node) { node.SilenceOutput(processID, silence); });
 }
 
 void AQIONodeManager::RestartIOFollowingRouteChange() {
-  const HvMutex::Locker lock(Mutex());
   sIsRouteChangeInProgress = false;
-  for (AQIONode* node : mAllNodes) node->RestartIOFollowingRouteChange();
+  ForEachNode([](AQIONode& node) { node.RestartIOFollowingRouteChange(); });
 }
 
 OSStatus AQIONodeManager::SetAudioObjectPropertyData(UInt32 object, const AudioObjectPropertyAddress& address,
@@ -149,14 +178,16 @@ OSStatus AQIONodeManager::SetAudioObjectPropertyData(UInt32 object, const AudioO
   const bool isOfDevice = address.selector == kDevice_BufferFrames || address.selector == kDevice_SampleRate ||
                           address.selector == kDevice_VoiceBufferFrames;
   if (isOfDevice && sBlocksExternalDeviceControl) return kNoError;
+  NodeUse owner;
   {
     const HvMutex::Locker lock(Mutex());
-    for (const SharedNode& shared : mSharedNodes) {
-      if (shared.node->IsOwnerOfAudioObject(object)) {
-        return shared.node->SetAudioObjectProperty(object, address, qualifierSize, qualifier, size, data);
-      }
+    const auto isOwner = [object](const SharedNode& shared) { return shared.node->IsOwnerOfAudioObject(object); };
+    if (const auto found = std::ranges::find_if(mSharedNodes, isOwner); found != mSharedNodes.end()) {
+      owner.reset(found->node);
+      ++found->users;
     }
   }
+  if (owner) return owner->SetAudioObjectProperty(object, address, qualifierSize, qualifier, size, data);
   return AudioObjectSetPropertyData(object, &address, qualifierSize, qualifier, size, data);
 }
 

@@ -32,7 +32,7 @@ class AQIONodeManager {
   /// The last user's release ends the node, unless it is a default one.
   void ReleaseAQIONode(AQIONode* node);
 
-  // All nodes of the process, shared or not, tell when they come and go.
+  // All nodes of the process tell when they come and go, also those that nobody shares.
   void AddIONode(AQIONode& node);
   void RemoveIONode(AQIONode& node);
 
@@ -55,16 +55,30 @@ class AQIONodeManager {
     AQIONode* node;
     UInt32 users;
   };
+  /// A node that has one user, which may end it at any time: it waits for the call in progress.
+  struct PrivateNode {
+    explicit PrivateNode(AQIONode& self) : node(&self) {}
+    AQIONode* node;  // null when it has ended
+    HvMutex call{"AQIONodeManager::PrivateNode.call"};
+  };
+  struct ReleaseNode {
+    void operator()(AQIONode* node) const { Instance().ReleaseAQIONode(node); }
+  };
+  using NodeUse = std::unique_ptr<AQIONode, ReleaseNode>;
 
   HvMutex& Mutex() { return mListenerProxy->Mutex(); }
   AQIONode* FindSharedNode(bool input, UInt32 deviceID) const;
   void HALDeviceListChanged();
+
+  // Without the lock: a node may have to wait for its device, and nodes may come and go meanwhile.
   template <class Function>
   void ForEachSharedNode(Function&& function);
+  template <class Function>
+  void ForEachNode(Function&& function);
 
   const std::shared_ptr<HvListenerProxy> mListenerProxy;
-  std::vector<AQIONode*> mAllNodes;
   std::vector<SharedNode> mSharedNodes;
+  std::vector<std::shared_ptr<PrivateNode>> mPrivateNodes;
   AudioDeviceID mSystemSoundsDevice = 0;
 
   static inline std::atomic<bool> sExists{false};

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Sonorix/AudioQueue.h"
+#include "platform/threads/HostClock.h"
 #include "queue/engine/AQIONodeManager.h"
 #include "queue/engine/AQMEDeviceWork.h"
 #include "queue/engine/AQMEIOManager.h"
@@ -171,17 +172,18 @@ OSStatus AQMEDevice::RenegotiateIOFormat(AQIONodeClient& client, bool& outChange
       format.channelsPerFrame != client.ioFormat.channelsPerFrame) {
     return RemoveAndReAddIOClient(client);
   }
-  channel->Graph().ChangeChannel(*channel, [&] {
+  const OSStatus status = channel->Graph().ChangeChannel(*channel, [&] {
     client.ioFormat = format;
     channel->RebuildMixerChannelChain();
   });
   EvaluateGraphForOptimizations();
-  return kNoError;
+  return status;
 }
 
 // Starting and stopping
 
 OSStatus AQMEDevice::AddRunningClient(AQIONodeClient& client, bool waitForFirstCycle) {
+  const UInt64 end = HostTimeAfter(AQMEIOUnit::kLongestWait);  // for all that has to be started
   const HvMutex::Locker lock(Mutex());
   if (!client.isAdded) return kClientNotAdded;
   if (client.isRunning) return kNoError;
@@ -209,7 +211,7 @@ OSStatus AQMEDevice::AddRunningClient(AQIONodeClient& client, bool waitForFirstC
   }
   if (status == kNoError && !IsOffline()) {
     if (!AQIONodeManager::IsRouteChangeInProgress()) status = EnsureIO();
-    if (status == kNoError && waitForFirstCycle) status = mIOUnit->AwaitService(client);
+    if (status == kNoError && waitForFirstCycle) status = mIOUnit->AwaitService(client, end);
   }
   if (status != kNoError) StopClient(client, false, true);
   return status;

@@ -212,14 +212,19 @@ void AQMEDevice::AdaptInput() {
 
 void AQMEDevice::ApplyMasterMixFormat() {
   if (!mMaster || mOutput.ioFormat.channelsPerFrame == 0) return;
+  const auto report = [this](const char* what, OSStatus status) {
+    if (status == kNoError) return;
+    LogEngine(3, "AQMEDevice(%p)::ApplyMasterMixFormat: %s: error %s", static_cast<void*>(this), what,
+              HvX4CCString(status).get());
+  };
   mMaster->Uninitialize();
-  mMaster->SetFormat(kUnitScope_Output, 0, mOutput.ioFormat);
+  report("format", mMaster->SetFormat(kUnitScope_Output, 0, mOutput.ioFormat));
   mOutput.ioFormat.IdentifyCommonPCMFormat(mFastPathVolume.samples);
   mFastPathVolume.level.dezipper = MCDezipper(mOutput.ioFormat.sampleRate);
   for (const auto& graph : mGraphs) {
-    if (graph->IsPlaying()) graph->ConnectToMaster();
+    if (graph->IsPlaying()) report("graph", graph->ConnectToMaster());
   }
-  mMaster->Initialize(kMostFrames);
+  report("mixer", mMaster->Initialize(kMostFrames));
 }
 
 // Balance

@@ -134,10 +134,8 @@ QLStringRef AQMEDevice::CopyAudioDeviceUID() {
   return uid;
 }
 
-bool AQMEDevice::IsOwnerOfAudioObject(UInt32 object) {
-  const HvMutex::Locker lock(Mutex());
-  return mIOUnit->IsOwnerOfAudioObject(object);
-}
+/// Without the lock, which whoever waits for a cycle holds.
+bool AQMEDevice::IsOwnerOfAudioObject(UInt32 object) { return mIOUnit->IsOwnerOfAudioObject(object); }
 
 OSStatus AQMEDevice::SetAudioObjectProperty(UInt32 object, const AudioObjectPropertyAddress& address,
                                             UInt32 qualifierSize, const void* qualifier, UInt32 size,

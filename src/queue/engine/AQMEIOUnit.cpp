@@ -202,11 +202,11 @@ bool AQMEIOUnit::Await(engine::Waiter::Wait& wait, WaitFor what, UInt64 longestN
   return hasRun;
 }
 
-OSStatus AQMEIOUnit::AwaitService(const AQIONodeClient& client) {
-  constexpr int kMostCycles = 20;
+OSStatus AQMEIOUnit::AwaitService(const AQIONodeClient& client, UInt64 end) {
+  constexpr UInt32 kMostCycles = 20;
   const HvMutex::Unlocker unlocker(Mutex());  // cycles may be silent until the clients have adapted to a change
-  const UInt64 end = HostTimeAfter(kLongestWait - kCycleTimeout);  // the start may have taken that long
-  for (int i = 0; i < kMostCycles && !client.wasServiced; ++i) {
+  const UInt32 first = mServingCycles;
+  while (mServingCycles - first < kMostCycles && !client.wasServiced) {
     const UInt64 now = mach_absolute_time();
     if (now >= end || !AwaitIOCycle(WaitFor::kCycle, end - now)) break;
   }

@@ -76,6 +76,7 @@ class AQMEIOUnit {
   AudioDeviceID GetAudioDeviceID() const { return mDevice; }
   OSStatus SelectDevice(AudioDeviceID device);
 
+  /// Needs no lock.
   virtual bool IsOwnerOfAudioObject(HardwareObject object) const { return object == mDevice; }
   // Object 0 stands for the device.
   OSStatus SetAudioObjectProperty(HardwareObject object, const AudioObjectPropertyAddress& address,
@@ -132,8 +133,9 @@ class AQMEIOUnit {
   /// False when there was none. The device may have had to be started again.
   bool AwaitIOCycle(WaitFor what, UInt64 longestNanoseconds = kLongestWait);
   static constexpr UInt64 kLongestWait = 8'000'000'000;  // clients of the server give up after 9 s
-  /// Returns when a cycle has served the client; kQueueError_CannotStart when none does. Gives up the lock meanwhile.
-  OSStatus AwaitService(const AQIONodeClient& client);
+  /// Returns when a cycle has served the client; kQueueError_CannotStart when none does up to that host time. Gives up
+  /// the lock meanwhile.
+  OSStatus AwaitService(const AQIONodeClient& client, UInt64 end);
   /// Has whoever waits for a cycle start the device again. False when nobody does.
   bool RestartForWaiters();
   /// How many threads of the process wait for a cycle of any device.
@@ -145,16 +147,18 @@ class AQMEIOUnit {
   /// One cycle of the unit. For the I/O thread.
   class Cycle {
    public:
-    explicit Cycle(AQMEIOUnit& unit) : mPass(unit.mGate), mUnit(unit) {
+    explicit Cycle(AQMEIOUnit& unit)
+        : mPass(unit.mGate), mCanRun(mPass == RenderGate::kOpen && !unit.mIsAdaptationPending) {
       if (mPass != RenderGate::kBusy) mCycle.emplace(unit.mWaiter);
+      if (mCanRun) ++unit.mServingCycles;
     }
     /// Otherwise it is to be silent.
-    bool CanRun() const { return mPass == RenderGate::kOpen && !mUnit.mIsAdaptationPending; }
+    bool CanRun() const { return mCanRun; }
 
    private:
     const RenderGate::Pass mPass;
+    const bool mCanRun;
     std::optional<engine::Waiter::Cycle> mCycle;
-    const AQMEIOUnit& mUnit;
   };
 
   virtual OSStatus StartIO() = 0;
@@ -173,7 +177,8 @@ class AQMEIOUnit {
   const std::shared_ptr<HvListenerProxy> mListenerProxy;
   RenderGate mGate;
   engine::Waiter mWaiter;
-  std::atomic<UInt32> mStarts{0};  // that nobody has taken back
+  std::atomic<UInt32> mStarts{0};         // that nobody has taken back
+  std::atomic<UInt32> mServingCycles{0};  // the others were silent
   std::vector<AQMEIOClient*> mNotificationClients;
 
   std::atomic<AudioDeviceID> mDevice{0};

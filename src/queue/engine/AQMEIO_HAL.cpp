@@ -62,6 +62,7 @@ OSStatus AQMEIO_HAL::StopIO() { return AudioDeviceStop(GetAudioDeviceID(), mProc
 void AQMEIO_HAL::FetchStreamFormats() {
   const HvMutex::Locker lock(Mutex());
   const RenderGate::Pause pause(Gate(), RenderGate::kForEver);
+  std::vector<HardwareObject> ids;
   for (const bool isInput : {false, true}) {
     const UInt32 scope = isInput ? kHardwareScope_Input : kHardwareScope_Output;
     StreamList& old = Streams(isInput);
@@ -75,9 +76,12 @@ void AQMEIO_HAL::FetchStreamFormats() {
         streams.back()->FetchFormat();
         streams.back()->AdaptFormats();
       }
+      ids.push_back(id);
     }
     old = std::move(streams);
   }
+  const HvMutex::Locker idsLock(mStreamIDsLock);
+  mStreamIDs = std::move(ids);
 }
 
 AQMEIO_HAL::IOStream* AQMEIO_HAL::FindStream(bool input, UInt32 selector) const {
@@ -94,7 +98,9 @@ AQMEIO_HAL::IOStream* AQMEIO_HAL::FindStream(bool input, UInt32 selector) const 
 }
 
 bool AQMEIO_HAL::IsOwnerOfAudioObject(HardwareObject object) const {
-  return object == GetAudioDeviceID() || FindStream(false, object) || FindStream(true, object);
+  if (object == GetAudioDeviceID()) return true;
+  const HvMutex::Locker lock(mStreamIDsLock);
+  return std::ranges::find(mStreamIDs, object) != mStreamIDs.end();
 }
 
 OSStatus AQMEIO_HAL::GetIOFormat(bool input, StreamSelector selector, HvStreamBasicDescription& outFormat,

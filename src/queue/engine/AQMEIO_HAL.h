@@ -44,4 +44,6 @@ class AQMEIO_HAL final : public AQMEIOUnit {
   DeviceProcedureID mProcedure = 0;
   StreamList mOutputStreams;
   StreamList mInputStreams;
+  mutable HvMutex mStreamIDsLock{"AQMEIO_HAL.mStreamIDsLock"};  // held for moments only
+  std::vector<HardwareObject> mStreamIDs;                       // of both directions
 };

@@ -156,7 +156,8 @@ void MixerChannel::Disconnect() {
 bool MixerChannel::AllowsFastPath(HvStreamBasicDescription::CommonPCMFormat master) const {
   // A time-pitch unit holds sound that would be lost.
   if (mTimePitch.IsOpen()) return false;
-  return !(mEQ.IsOpen() && HasEQEffect() && master == HvStreamBasicDescription::kFloat32);
+  // The equaliser gives the device's own samples only when it gets them, and they are no floats.
+  return !(mEQ.IsOpen() && HasEQEffect() && (mEQConverter.IsOpen() || master == HvStreamBasicDescription::kFloat32));
 }
 
 bool MixerChannel::IsSteady() {

@@ -36,7 +36,7 @@ OSStatus MixerChannel::EnableProcessor(EProcessorID processor, bool enable) {
   if (!unit) return kQueueError_ProcessorNotSupported;
   if (unit->IsOpen() == enable) return kNoError;
   OSStatus status = kNoError;
-  mGraph.ChangeChannel(*this, [&] {
+  const OSStatus connection = mGraph.ChangeChannel(*this, [&] {
     if (enable) {
       status = OpenProcessor(processor);
       if (status != kNoError) return;
@@ -47,7 +47,7 @@ OSStatus MixerChannel::EnableProcessor(EProcessorID processor, bool enable) {
     }
     status = RebuildMixerChannelChain(processor);
   });
-  return status;
+  return status != kNoError ? status : connection;
 }
 
 OSStatus MixerChannel::OpenProcessor(EProcessorID processor) {

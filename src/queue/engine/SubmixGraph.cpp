@@ -3,6 +3,7 @@
 #include "Sonorix/AudioQueue.h"
 #include "platform/Saturate.h"
 #include "queue/engine/AQMEDevice.h"
+#include "queue/engine/EngineLog.h"
 
 namespace {
 
@@ -39,12 +40,12 @@ void SubmixGraph::RemoveChannel(UInt32 bus) {
 // Players
 
 OSStatus SubmixGraph::ConnectChannel(MixerChannel& channel) {
-  if (channel.IsConnected()) return kNoError;
-  OSStatus status = kNoError;
-  if (mConnectedChannels++ == 0) status = ConnectToMaster();
+  if (IsPlayer(channel)) return kNoError;
+  OSStatus status = IsPlaying() ? OSStatus{kNoError} : ConnectToMaster();
   mDevice.ApplyDucking();  // by those who play already
   if (status == kNoError) status = FeedMixer(channel);
-  if (status != kNoError && --mConnectedChannels == 0) DisconnectFromMaster();
+  if (status == kNoError) mPlayers.push_back(&channel);
+  if (!IsPlaying()) DisconnectFromMaster();
   return status;
 }
 
@@ -73,14 +74,15 @@ void SubmixGraph::SetInputLayout(const MixerChannel& channel) const {
 }
 
 void SubmixGraph::DisconnectChannel(MixerChannel& channel, bool awaitCycle) {
-  if (!channel.IsConnected()) return;
-  if (awaitCycle) {
+  if (!IsPlayer(channel)) return;
+  if (awaitCycle && channel.IsConnected()) {
     // The mixer glides to silence meanwhile.
     mMixer.SetParameter(kMixerParameter_Enable, kUnitScope_Input, channel.Bus(), 0);
     mDevice.AwaitIOCycle(true);
   }
-  channel.Disconnect();
-  if (--mConnectedChannels == 0) DisconnectFromMaster();
+  if (channel.IsConnected()) channel.Disconnect();
+  std::erase(mPlayers, &channel);
+  if (!IsPlaying()) DisconnectFromMaster();
 }
 
 // The master
@@ -119,7 +121,11 @@ OSStatus SubmixGraph::ConnectToMaster() {
   }
   if (const OSStatus status = mMixer.Initialize(frames)) return status;
   for (const auto& channel : mChannels) {
-    if (channel) ChangeChannel(*channel, [&] { channel->Initialize(); });
+    if (!channel) continue;
+    if (const OSStatus status = ChangeChannel(*channel, [&] { channel->Initialize(); })) {
+      LogEngine(3, "SubmixGraph::ConnectToMaster: player %d is refused (%s)", static_cast<int>(channel->Bus()),
+                HvX4CCString(status).get());
+    }
   }
 
   XAUMixer& mixer = *mDevice.Master();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <optional>
 
 #include "queue/engine/MixerChannel.h"
@@ -21,7 +22,7 @@ class SubmixGraph {
   /// For players of another kind, once the graph has none.
   void Reuse(const SubmixKey& key);
   bool IsUnused() const { return !mMixer.HasBuses(); }
-  bool IsPlaying() const { return mConnectedChannels > 0; }
+  bool IsPlaying() const { return !mPlayers.empty(); }
   const HvStreamBasicDescription& Format() const { return mFormat; }
   AQMEDevice& Device() const { return mDevice; }
   const XAUMixer& Mixer() const { return mMixer; }
@@ -36,13 +37,13 @@ class SubmixGraph {
   MixerChannel* Channel(UInt32 bus) const { return bus < mChannels.size() ? mChannels[bus].get() : nullptr; }
   const std::vector<std::unique_ptr<MixerChannel>>& Channels() const { return mChannels; }
 
-  /// Takes the channel off the mixer while the function changes it: the others play on.
+  /// Takes the channel off the mixer while the function changes it: the others play on. A player that the mixer refuses
+  /// afterwards is silent until the next change.
   template <class Function>
-  void ChangeChannel(MixerChannel& channel, Function&& change) {
-    const bool isConnected = channel.IsConnected();
-    if (isConnected) channel.Disconnect();
+  OSStatus ChangeChannel(MixerChannel& channel, Function&& change) {
+    if (channel.IsConnected()) channel.Disconnect();
     change();
-    if (isConnected) FeedMixer(channel);
+    return IsPlayer(channel) ? FeedMixer(channel) : OSStatus{kNoError};
   }
 
   /// The first and the last one connect the graph with the master.
@@ -57,6 +58,7 @@ class SubmixGraph {
   void DebugPrint(FILE* file) const;
 
  private:
+  bool IsPlayer(const MixerChannel& channel) const { return std::ranges::find(mPlayers, &channel) != mPlayers.end(); }
   OSStatus FeedMixer(MixerChannel& channel);
   void SetInputLayout(const MixerChannel& channel) const;
 
@@ -66,6 +68,6 @@ class SubmixGraph {
   XAUMixer mMixer;
   XAudioUnit mConverter;  // to the device's sample rate, if that is another one
   std::optional<UInt32> mMasterBus;
-  UInt32 mConnectedChannels = 0;
   std::vector<std::unique_ptr<MixerChannel>> mChannels;  // by their buses
+  std::vector<const MixerChannel*> mPlayers;             // those that have been started
 };

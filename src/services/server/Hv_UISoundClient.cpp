@@ -52,6 +52,10 @@ OSStatus Hv_UISoundClient::BuildAudioConverter() {
   return kNoError;
 }
 
+void Hv_UISoundClient::OutputLost() {
+  if (mIsPlaying.exchange(false)) SendEndMessage();
+}
+
 // Control
 
 void Hv_UISoundClient::StartPlaying(bool loop, Float32 volume, UInt32 flags, bool& outBusy) {

@@ -33,6 +33,7 @@ class Hv_UISoundClient final : public Hv_UISoundClientBase {
 
  private:
   OSStatus BuildAudioConverter() override;
+  void OutputLost() override;
   void DisposeConverter();
   /// The converter's input.
   static OSStatus ACFillProc(AudioConverterRef converter, UInt32* ioPackets, AudioBufferList* ioData,

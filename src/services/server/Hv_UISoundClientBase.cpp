@@ -65,6 +65,7 @@ void Hv_UISoundClientBase::SystemDeviceChanged() {
     status = node->AddRunningClient(*this, false);
   }
   if (status == kNoError) return;
+  OutputLost();
   XLog::Log(3, "Hv_UISoundClientBase::SystemDeviceChanged: error %s", HvX4CCString(status).get());
 }
 

@@ -38,6 +38,9 @@ class Hv_UISoundClientBase : public AQIONodeClient {
   /// From the sound's format to ioFormat, which is new.
   virtual OSStatus BuildAudioConverter() { return kNoError; }
 
+  /// The sound cannot go on, and no cycle comes that would end it.
+  virtual void OutputLost() { mIsPlaying = false; }
+
   /// Calls function(node) with the lock of the node that the client is at. False when there is none.
   template <class Function>
   bool WithNode(Function&& function) {

@@ -1,23 +1,13 @@
 #pragma once
 
 #include "queue/engine/AQIONodeClient.h"
+#include "queue/engine/VoiceParameter.h"
 #include "utility/ipc/MessageProtocol.h"
 
 inline constexpr const char* kRemoteIOServerName = "quorvel.audio.AURemoteIOServer";
 
 /// The sides of an I/O unit, to be combined.
 inline constexpr UInt32 kRemoteIO_Input = 1, kRemoteIO_Output = 2;
-
-/// Of the voice processing, as units set them. The device's voice path knows all but the last one by the same numbers.
-enum VoiceParameter : UInt32 {
-  kVoiceParameter_Bypass = 0x8000,
-  kVoiceParameter_GainControl = 0x8001,
-  kVoiceParameter_Quality = 0x8002,
-  kVoiceParameter_Metadata = 0x8003,
-  kVoiceParameter_MuteOutput = 0x8004,
-  kVoiceParameter_Processing = 0x800B,
-  kVoiceParameter_DuckOthers = 0x8100
-};
 
 /// What applications' I/O units ask of the media server. A unit is named by the number that the answer to NewClient
 /// gave. Flags are 0 or 1, property values as the property's marshaller writes them.

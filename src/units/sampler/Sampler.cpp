@@ -94,6 +94,9 @@ class Sampler final : public AUInstrumentBase {
   std::unique_ptr<AUElement> CreateElement(UInt32 scope, UInt32 element) override;
   bool BusCountWritable(UInt32 scope) override { return scope == kUnitScope_Output; }
   bool StreamFormatWritable(UInt32 scope, UInt32) override { return scope == kUnitScope_Output; }
+  bool ValidFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescription& format) override {
+    return format.sampleRate >= 1 && AUInstrumentBase::ValidFormat(scope, element, format);
+  }
   void ChangeStreamFormat(UInt32 scope, UInt32 element, const HvStreamBasicDescription& previous,
                           const HvStreamBasicDescription& format) override;
   std::span<const AUChannelInfo> SupportedNumChannels() override {

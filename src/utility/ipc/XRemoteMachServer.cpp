@@ -19,9 +19,12 @@ MessageTarget XRemoteMachServer::GetServer() {
   Server server = Current();
   if (server.processID == 0) {
     if (server.port == kNoPort && LookUp(mName, &server.port) != kNoError) {
-      XLog::Log(3, "Couldn't connect to %s; %s will not be usable", mName, mDependents);
+      if (!std::exchange(mIsMissing, true)) {
+        XLog::Log(3, "Couldn't connect to %s; %s will not be usable", mName, mDependents);
+      }
       return kNoPort;
     }
+    mIsMissing = false;
     server.processID = Introduce(server.port);
     const bool isNew = !server.isWatched;
     server.isWatched = IsListening();

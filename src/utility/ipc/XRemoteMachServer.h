@@ -41,6 +41,7 @@ class XRemoteMachServer : public XMachPortDeathListener {
 
   const char* const mName;
   const char* const mDependents;
-  std::mutex mConnecting;  // held until a new server has said who it is
+  std::mutex mConnecting;   // held until a new server has said who it is
+  bool mIsMissing = false;  // has been said in the log
   Server mServer;
 };

@@ -2,64 +2,17 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <condition_variable>
-#include <mutex>
-#include <optional>
 #include <thread>
 
 #include "Notarel/MIDI.h"
-#include "platform/midi/MIDIPacketList.h"
-#include "platform/threads/HostClock.h"
+#include "support/MIDIReceiver.h"
 #include "support/RealTime.h"
 
 namespace {
 
 using Bytes = std::vector<UInt8>;
+using Receiver = MIDIReceiver;
 constexpr UInt64 kMillisecond = 1'000'000;
-
-/// A destination that keeps what it gets.
-class Receiver {
- public:
-  struct Packet {
-    UInt64 time;
-    UInt64 arrival;
-    Bytes bytes;
-  };
-
-  explicit Receiver(MIDIClientRef client) {
-    EXPECT_EQ(MIDIDestinationCreate(client, nullptr, Receive, this, &mEndpoint), 0);
-  }
-  ~Receiver() {
-    if (mEndpoint) MIDIEndpointDispose(mEndpoint);
-  }
-
-  operator MIDIEndpointRef() const { return mEndpoint; }
-  void Dispose() { EXPECT_EQ(MIDIEndpointDispose(std::exchange(mEndpoint, nullptr)), 0); }
-
-  /// Waits until there are so many, for some seconds.
-  std::vector<Packet> Get(size_t count) {
-    std::unique_lock lock(mLock);
-    mArrived.wait_for(lock, std::chrono::seconds(5), [&] { return mPackets.size() >= count; });
-    return mPackets;
-  }
-
- private:
-  static void Receive(const MIDIPacketList* packets, void* self, void*) {
-    auto& receiver = *static_cast<Receiver*>(self);
-    const std::lock_guard lock(receiver.mLock);
-    const MIDIPacket* packet = packets->packets;
-    for (UInt32 i = 0; i < packets->count; ++i, packet = MIDIPacketNext(packet)) {
-      const MIDIPacketView view(packet);
-      receiver.mPackets.push_back({view.time, mach_absolute_time(), Bytes(view.bytes.begin(), view.bytes.end())});
-    }
-    receiver.mArrived.notify_all();
-  }
-
-  MIDIEndpointRef mEndpoint = nullptr;
-  std::mutex mLock;
-  std::condition_variable mArrived;
-  std::vector<Packet> mPackets;
-};
 
 class MIDI : public testing::Test {
  protected:
@@ -76,8 +29,7 @@ class MIDI : public testing::Test {
       packet = MIDIPacketListAdd(list, sizeof memory, packet, time, bytes.size(), bytes.data());
     }
     EXPECT_NE(packet, nullptr);
-    std::optional<RealTime> realTime;  // short messages come from audio threads
-    if (packets.back().second.size() <= 3) realTime.emplace();
+    const RealTime realTime;  // audio threads may send
     return MIDISend(mPort, endpoint, list);
   }
 

@@ -155,7 +155,8 @@ TEST(Device, PlayersOutliveChanges) {
       std::this_thread::sleep_for(1ms);
     }
     EXPECT_EQ(player.hardwareChanges & one.expectedChanges, one.expectedChanges);
-    ASSERT_TRUE(stage.device.Step(20));
+    const SInt64 before = player.position;  // cycles are silent until the engine has adapted
+    while (player.position < before + 10000 && Clock::now() < deadline) ASSERT_TRUE(stage.device.Step());
     stage.device.ForgetOutput();
     stage.device.Step(20);
     std::vector<double> heard;

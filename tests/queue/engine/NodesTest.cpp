@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <future>
 #include <thread>
 
 #include "Quillon/Quillon.h"
@@ -68,6 +69,34 @@ TEST_F(Nodes, AreSharedByDevice) {
   manager.ReleaseAQIONode(second);
   EXPECT_EQ(manager.FindAQIONode(false, 0), nullptr);
   EXPECT_EQ(manager.FindAQIONode(false, 4711), nullptr);
+}
+
+/// Whoever waits for a device that does not run keeps nobody from the others.
+TEST_F(Nodes, OneThatWaitsHoldsUpNoOthers) {
+  TestDevice stuck("Stuck"), other("Other");
+  AQIONode* const node = manager.FindAQIONode(false, stuck.ID());
+  Player player(Silence);
+  ASSERT_EQ(node->AddIOClient(player), 0);
+  auto start = std::async(std::launch::async, [&] { return node->AddRunningClient(player, true); });
+  ASSERT_TRUE(Eventually([&] { return stuck.IsRunning(); }));
+  auto toAll = std::async(std::launch::async, [&] { manager.BalanceChanged(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+
+  const auto begin = Clock::now();
+  AQIONode* const second = manager.FindAQIONode(false, other.ID());
+  EXPECT_TRUE(second);
+  const AudioObjectPropertyAddress frames{kDevice_BufferFrames, kHardwareScope_Global, kHardwareElement_Whole};
+  const UInt32 wanted = 1024;
+  EXPECT_EQ(AQMESetAudioObjectPropertyData(other.ID(), &frames, 0, nullptr, sizeof wanted, &wanted), 0);
+  EXPECT_LT(Clock::now() - begin, std::chrono::seconds(1));
+  EXPECT_EQ(start.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+
+  while (start.wait_for(std::chrono::milliseconds(2)) != std::future_status::ready) stuck.Step();
+  EXPECT_EQ(start.get(), 0);
+  toAll.get();
+  stuck.StepUntilReturned([&] { node->RemoveIOClient(player); });
+  stuck.StepUntilReturned([&] { manager.ReleaseAQIONode(node); });
+  manager.ReleaseAQIONode(second);
 }
 
 TEST_F(Nodes, TheHostChangesTheHardwareThroughThem) {

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <optional>
+#include <thread>
 
 #include "platform/hardware/TestDevice.h"
 #include "queue/engine/HardwareValue.h"
@@ -46,7 +48,8 @@ class UISound : public testing::Test {
     device.SetInput(nullptr);
   }
 
-  void Make(const Samples& samples) {
+  void Make(const Samples& sound) {
+    samples = sound;  // as long as the renderer
     const HvStreamBasicDescription format(44100, HvStreamBasicDescription::kInt16, 2, true);
     renderer = UISoundNewRenderer(nullptr, &message, sizeof message, &format, samples.data(), samples.size() * 2, 0,
                                   nullptr, nullptr, 0);
@@ -85,6 +88,7 @@ class UISound : public testing::Test {
   UISoundRendererRef renderer = nullptr;
 
  private:
+  Samples samples;
   std::optional<RealTime> mRealTime;
   const OutputTap mEndOfCycle{[](AudioDeviceID, const AudioTimeStamp*, const AudioBufferList*, const AudioTimeStamp*,
                                  AudioBufferList*, const AudioTimeStamp*, void* self) {
@@ -167,6 +171,48 @@ TEST_F(UISound, SilentOneKeepsTheOutputRunning) {
   device.Step(3);
   EXPECT_TRUE(device.IsRunning());
   EXPECT_TRUE(Heard().empty());
+}
+
+class UISoundThreads : public UISound {};
+
+/// Several threads command a sound while its output moves from one device to another and back.
+TEST_F(UISoundThreads, KeepASoundWhole) {
+  const Samples samples = Noise(300);
+  Make(samples);
+  device.SetClock(TestDevice::Clock::kHost);
+  std::atomic<bool> isOver{false};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&, i] {
+      for (int call = i; !isOver; ++call) {
+        UInt8 isBusy;
+        if (call % 3 == 0) UISoundStartPlaying(renderer, call % 2, 1, call % 2, &isBusy);
+        if (call % 3 == 1) UISoundStopPlaying(renderer, call % 2);
+        if (call % 3 == 2) UISoundPlayFinished(renderer);
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+      }
+    });
+  }
+  for (int i = 0; i < 5; ++i) {
+    const TestDevice systemSounds(kSystemSoundsDeviceUID, TestDevice::Clock::kHost);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+  isOver = true;
+  for (std::thread& thread : threads) thread.join();
+
+  UISoundStopPlaying(renderer, true);
+  UISoundPlayFinished(renderer);
+  device.SetClock(TestDevice::Clock::kStepped);
+  device.Step(1);
+  device.ForgetOutput();
+  CountEnds();
+  // The sound comes back to this device as soon as the engine has heard that the other one is gone.
+  for (int i = 0; i < 1000 && Heard().empty(); ++i) {
+    Start();
+    device.Step(3);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_EQ(Heard(), samples);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <functional>
+#include <random>
 #include <thread>
 
 #include "SineBank.h"
@@ -335,6 +336,32 @@ TEST_F(SamplerTest, SoundingNotesFollowChanges) {
   EXPECT_EQ(Peak(signal), 0);
 }
 
+/// Presets come from anywhere.
+TEST_F(SamplerTest, HugeScalesAreHarmless) {
+  EXPECT_EQ(mUnit.Set(kSamplerProperty_Enabled, 1u, kSamplerScope_LayerItem, kSamplerItem_Filter), 0);
+  const UInt32 destinations[] = {kSamplerItem_Filter | kSamplerDestination_Cutoff,
+                                 kSamplerItem_Filter | kSamplerDestination_Resonance,
+                                 kSamplerItem_LFO | kSamplerDestination_Rate,
+                                 kSamplerItem_LFO | kSamplerDestination_Delay,
+                                 kSamplerItem_Envelope | kSamplerDestination_AttackTime,
+                                 kSamplerItem_Envelope | kSamplerDestination_SustainLevel,
+                                 kSamplerItem_Oscillator | kSamplerDestination_SampleStart,
+                                 kSamplerItem_Oscillator | kSamplerDestination_Pitch,
+                                 kSamplerItem_Amplifier | kSamplerDestination_Pan,
+                                 kSamplerItem_Amplifier | kSamplerDestination_Gain};
+  for (const UInt32 destination : destinations) {
+    for (const Float32 scale : {3e38f, 3e38f, -3e38f, -3e38f}) {
+      const AUSamplerConnectionData data{
+          kSamplerSource_Velocity, destination, scale, kSamplerTransform_Linear, 0, 0, 0};
+      const AUSamplerNewElement connection{.from = {.connection = &data}, .identifier = 0};
+      ASSERT_EQ(mUnit.Set(kSamplerProperty_AddConnection, connection, kSamplerScope_Layer), 0);
+    }
+    Send(0x90, 69, 127);
+    for (const Float32 sample : Render(2048)) ASSERT_LE(std::abs(sample), 2) << std::hex << destination;
+    Silence();
+  }
+}
+
 /// As a sequence does when it comes to a preset.
 TEST_F(SamplerTest, StatesCanBeRestoredInsideARender) {
   const Unit other = Open();
@@ -392,6 +419,31 @@ TEST_F(SamplerTest, PresetFilesAndTheirFailures) {
   EXPECT_GT(Peak(Render(1024)), 0.1f);  // the instrument that there was
   EXPECT_EQ(load(folder / "good"), 0);
   EXPECT_EQ(mUnit.Get<SInt32>(kSamplerProperty_CoarseTune, kSamplerScope_Instrument), 12);
+}
+
+TEST_F(SamplerTest, PresetsWithOtherNumbersDoNoHarm) {
+  const auto state = mUnit.Get<QLPropertyListRef>(kUnitProperty_ClassInfo);
+  const QLRef data = QLRef::Adopt(QLPropertyListCreateData(state, kQLPropertyList_XML, 0));
+  QLRelease(state);
+  const std::string good(reinterpret_cast<const char*>(QLDataGetBytePtr(data)), QLDataGetLength(data));
+  std::mt19937 random(1);
+  int played = 0;
+  for (int i = 0; i < 1000; ++i) {
+    std::string text = good;
+    for (int changes = 5; changes > 0;) {
+      char& character = text[random() % text.size()];
+      if (!std::isdigit(character)) continue;
+      character = static_cast<char>('0' + random() % 10);
+      --changes;
+    }
+    const QLRef bytes = QLRef::Adopt(QLDataCreate(text.data(), text.size()));
+    const QLRef preset = QLRef::Adopt(QLPropertyListCreateWithData(bytes, 0, nullptr));
+    if (!preset || mUnit.Set<QLPropertyListRef>(kUnitProperty_ClassInfo, preset) != 0) continue;
+    Send(0x90, 69, 127);
+    for (const Float32 sample : Render(1024)) ASSERT_LT(std::abs(sample), 1000);  // four gains of 12 dB add up
+    ++played;
+  }
+  EXPECT_GT(played, 50);
 }
 
 TEST_F(SamplerTest, TellsWhatItHas) {

@@ -10,6 +10,7 @@
 #include "queue/engine/ClientTime.h"
 #include "queue/engine/EngineLog.h"
 #include "queue/engine/HardwareValue.h"
+#include "queue/engine/VoiceParameter.h"
 #include "utility/HvFormatter.h"
 
 namespace {
@@ -21,17 +22,8 @@ constexpr OSStatus kNoEncoder = StatusCC("who?");
 
 constexpr EProcessorID kVoiceProcessor = FourCC("codc");
 
-/// As parameters and as properties of the processor.
-enum VoiceSetting : UInt32 {
-  kSetting_SendsMicrophone = 0x8000,
-  kSetting_GainControl = 0x8001,
-  kSetting_Quality = 0x8002,
-  kSetting_Metadata = 0x8003,
-  kSetting_MutesOutput = 0x8004,
-  kSetting_BypassesEngine = 0x8005,
-  kSetting_Tuning = 0x8006,
-  kSetting_Option = 0x800B
-};
+/// Properties of the processor beside the parameters.
+enum : UInt32 { kVoiceProperty_BypassesEngine = 0x8005, kVoiceProperty_Tuning = 0x8006 };
 
 struct SettingRow {
   UInt32 id;
@@ -40,13 +32,13 @@ struct SettingRow {
   OSStatus tooHigh;
 };
 constexpr SettingRow kSettings[] = {
-    {kSetting_SendsMicrophone, &VoiceSettings::sendsMicrophone, 1, kBadSize},
-    {kSetting_GainControl, nullptr, 1, kBadSize},
-    {kSetting_Quality, &VoiceSettings::quality, 127, kBadValue},
-    {kSetting_Metadata, &VoiceSettings::hasMetadata, ~0u, kNoError},
-    {kSetting_MutesOutput, &VoiceSettings::mutesOutput, 1, kBadSize},
-    {kSetting_BypassesEngine, &VoiceSettings::bypassesEngine, 1, kBadSize},
-    {kSetting_Option, &VoiceSettings::option, 1, kBadValue},
+    {kVoiceParameter_Bypass, &VoiceSettings::sendsMicrophone, 1, kBadSize},
+    {kVoiceParameter_GainControl, nullptr, 1, kBadSize},
+    {kVoiceParameter_Quality, &VoiceSettings::quality, 127, kBadValue},
+    {kVoiceParameter_Metadata, &VoiceSettings::hasMetadata, ~0u, kNoError},
+    {kVoiceParameter_MuteOutput, &VoiceSettings::mutesOutput, 1, kBadSize},
+    {kVoiceProperty_BypassesEngine, &VoiceSettings::bypassesEngine, 1, kBadSize},
+    {kVoiceParameter_Processing, &VoiceSettings::option, 1, kBadValue},
 };
 const SettingRow* FindSetting(UInt32 id) {
   const auto* const row = std::ranges::find(kSettings, id, &SettingRow::id);
@@ -304,8 +296,8 @@ OSStatus VoiceProcessorManager::SetParameters(const XAudioTimeStamp* when, int c
   if (when) return kUnimplementedError;
   for (int i = 0; i < count; ++i) {
     const UInt32 id = ids[i];
-    if (!FindSetting(id) || id == kSetting_BypassesEngine) return kQueueError_UnknownParameter;
-    const bool isNumber = id == kSetting_Quality || id == kSetting_Option;
+    if (!FindSetting(id) || id == kVoiceProperty_BypassesEngine) return kQueueError_UnknownParameter;
+    const bool isNumber = id == kVoiceParameter_Quality || id == kVoiceParameter_Processing;
     const UInt32 value = isNumber ? SaturateTo<UInt32>(values[i]) : values[i] != 0;
     SetProcessorProperty(id, sizeof value, &value);
   }
@@ -315,7 +307,7 @@ OSStatus VoiceProcessorManager::SetParameters(const XAudioTimeStamp* when, int c
 OSStatus VoiceProcessorManager::GetParameters(int count, const UInt32* ids, Float32* outValues) {
   OSStatus status = kNoError;
   for (int i = 0; i < count; ++i) {
-    status = ids[i] == kSetting_GainControl ? OSStatus{kNoError} : OSStatus{kQueueError_UnknownParameter};
+    status = ids[i] == kVoiceParameter_GainControl ? OSStatus{kNoError} : OSStatus{kQueueError_UnknownParameter};
     if (status == kNoError) outValues[i] = 0;
   }
   return status;
@@ -324,7 +316,7 @@ OSStatus VoiceProcessorManager::GetParameters(int count, const UInt32* ids, Floa
 OSStatus VoiceProcessorManager::AccessProcessorProperty(EProcessorID processor, UInt32 propertyID, bool set,
                                                         UInt32& ioSize, void* ioData) {
   if (processor != kVoiceProcessor) return kQueueError_ProcessorNotSupported;
-  if (!FindSetting(propertyID) && propertyID != kSetting_Tuning) {
+  if (!FindSetting(propertyID) && propertyID != kVoiceProperty_Tuning) {
     return AccessEncoderProperty(propertyID, set, ioSize, ioData);
   }
   return set ? SetProcessorProperty(propertyID, ioSize, ioData) : GetProcessorProperty(propertyID, ioSize, ioData);
@@ -347,7 +339,7 @@ OSStatus VoiceProcessorManager::AccessEncoderProperty(UInt32 id, bool set, UInt3
 
 OSStatus VoiceProcessorManager::SetProcessorProperty(UInt32 id, UInt32 size, const void* data) {
   if (!data || size == 0) return kBadValue;
-  if (id == kSetting_Tuning) {
+  if (id == kVoiceProperty_Tuning) {
     if (size < mSettings.tuning.size()) return kBadSize;
     std::memcpy(mSettings.tuning.data(), data, mSettings.tuning.size());
     return kNoError;

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "Sonorix/AudioSession.h"
 #include "platform/runtime/QLObject.h"
 #include "queue/service/client/AQClientMgr.h"
@@ -90,13 +92,14 @@ OSStatus AudioQueueNewOutput(const AudioStreamBasicDescription* format, AudioQue
                              void* userData, QLRunLoopRef runLoop, QLStringRef runLoopMode, UInt32 flags,
                              AudioQueueRef* outQueue) {
   if (!callback) return kParameterError;
-  return AudioQueueNew(false, format, {callback, nullptr, userData}, runLoop, runLoopMode, flags, outQueue);
+  return AudioQueueNew(false, format, {callback, nullptr, userData, 1}, runLoop, runLoopMode, flags, outQueue);
 }
 
 OSStatus AudioQueueNewInput(const AudioStreamBasicDescription* format, AudioQueueInputCallback callback, void* userData,
                             QLRunLoopRef runLoop, QLStringRef runLoopMode, UInt32 flags, AudioQueueRef* outQueue) {
   if (!callback) return kParameterError;
-  return AudioQueueNew(true, format, {nullptr, callback, userData}, runLoop, runLoopMode, flags, outQueue);
+  const UInt32 packetBytes = format ? std::max<UInt32>(format->bytesPerPacket, 1) : 1;
+  return AudioQueueNew(true, format, {nullptr, callback, userData, packetBytes}, runLoop, runLoopMode, flags, outQueue);
 }
 
 OSStatus AudioQueueDispose(AudioQueueRef ref, UInt8 immediate) {

@@ -157,9 +157,10 @@ void ClientAudioQueue::InputBufferComplete(UInt32 bufferID, UInt32 byteSize, con
   AudioTimeStamp time{};
   CopyTime(startTime, time);
   buffer->byteSize = std::min(byteSize, buffer->capacity);
+  packets = std::min(packets, buffer->byteSize / mCallback.packetBytes);
   const AudioStreamPacketDescription* given = nullptr;
   if (buffer->packetDescriptions) {
-    buffer->packetDescriptionCount = std::min(packets, buffer->packetDescriptionCapacity);
+    packets = buffer->packetDescriptionCount = std::min(packets, buffer->packetDescriptionCapacity);
     given = buffer->packetDescriptions;
   } else if (!descriptions.empty()) {
     packets = std::min(packets, static_cast<UInt32>(descriptions.size()));
@@ -174,6 +175,7 @@ bool ClientAudioQueue::HasListener(UInt32 propertyID) const {
 
 OSStatus ClientAudioQueue::AddPropertyListener(UInt32 propertyID, AudioQueuePropertyListenerProc procedure,
                                                void* userData) {
+  const HvMutex::Locker calls(mListenerCalls);  // until the server knows, the next listener is not the second one
   {
     const HvMutex::Locker lock(mLock);
     const bool isKnown = HasListener(propertyID);

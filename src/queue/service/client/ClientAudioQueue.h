@@ -19,6 +19,7 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
     AudioQueueOutputCallback output;
     AudioQueueInputCallback input;
     void* userData;
+    UInt32 packetBytes;  // at least
   };
 
   ClientAudioQueue(std::shared_ptr<AQClient> client, UInt32 queueID, SInt32 serverProcessID, const Callback& callback)
@@ -102,6 +103,7 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   std::atomic<bool> mIsDisposed{false};
   std::atomic<ThreadID> mInCallback{0};  // the thread that calls the application
 
+  HvMutex mListenerCalls{"ClientAudioQueue.mListenerCalls"};  // taken before the other one
   mutable HvMutex mLock{"ClientAudioQueue.mLock"};
   std::vector<std::unique_ptr<Buffer>> mBuffers;
   std::vector<PropertyListener> mListeners;

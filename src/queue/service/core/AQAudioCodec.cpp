@@ -9,7 +9,7 @@
 
 namespace {
 
-/// Several settings of a codec can be changed while it works.
+/// Several settings of a codec can be changed while it works, also by another thread.
 bool CanChangeWhileInitialized(UInt32 propertyID) {
   return propertyID == kCodecRequest_AbandonDecoding || propertyID == kCodecRequest_Power || propertyID >> 24 == '^';
 }
@@ -87,12 +87,11 @@ void AQAudioCodec::ForgetInput() {
 
 OSStatus AQAudioCodec::SetProperty(UInt32 propertyID, UInt32 size, const void* data) {
   propertyID = CodecPropertyOf(propertyID);
-  if (!CanChangeWhileInitialized(propertyID)) {
-    if (mIsInitialized) AudioCodecUninitialize(mCodec.get());
-    mIsInitialized = false;
-    if (propertyID == kCodecProperty_MagicCookie) {
-      mMagicCookie.assign(static_cast<const UInt8*>(data), static_cast<const UInt8*>(data) + size);
-    }
+  if (CanChangeWhileInitialized(propertyID)) return AudioCodecSetProperty(mCodec.get(), propertyID, size, data);
+  if (mIsInitialized) AudioCodecUninitialize(mCodec.get());
+  mIsInitialized = false;
+  if (propertyID == kCodecProperty_MagicCookie) {
+    mMagicCookie.assign(static_cast<const UInt8*>(data), static_cast<const UInt8*>(data) + size);
   }
   const OSStatus status = AudioCodecSetProperty(mCodec.get(), propertyID, size, data);
   const OSStatus initialized = Initialize();

@@ -2,12 +2,17 @@
 
 #include <iterator>
 
+#include "Quillon/QLData.h"
 #include "queue/service/core/AQBuffer.h"
 
 const char* AQCommand::Name(Kind kind) {
   static constexpr const char* kNames[] = {"null", "buffer",  "silence",   "flush",
                                            "stop", "dispose", "setCookie", "setCodecPropertyData"};
   return kind < std::size(kNames) ? kNames[kind] : "?";
+}
+
+UInt64 AQCommand::Size() const {
+  return sizeof *this + descriptions.size() * sizeof descriptions[0] + (data ? QLDataGetLength(data) : 0);
 }
 
 void AQCommand::Show(FILE* file) const {

@@ -16,6 +16,7 @@ constexpr UInt32 kMostChannels = 64;
 constexpr Float64 kHighestSampleRate = 3'000'000;
 constexpr UInt32 kMostPacketFrames = 1 << 20;
 constexpr Float64 kDecodeBufferSeconds = 1.5;
+constexpr size_t kMostPropertyListeners = 4096;
 
 bool CanConvert(bool encodes, UInt32 formatID) {
   const UInt32 property = encodes ? kFormatProperty_EncodableFormats : kFormatProperty_DecodableFormats;
@@ -98,15 +99,21 @@ bool AudioQueueObject::ScheduleDisposal() {
     Dispose();
     return true;
   }
+  try {
+    mWorkQueue.Add({.kind = AQCommand::kFlush});
+    mWorkQueue.Add({.kind = AQCommand::kDispose});
+  } catch (...) {  // the client has no memory left for that
+    Dispose();
+    return true;
+  }
   mIsDisposing = true;
-  mWorkQueue.Add({.kind = AQCommand::kFlush});
-  mWorkQueue.Add({.kind = AQCommand::kDispose});
   WakeConverter();
   return false;
 }
 
 void AudioQueueObject::AddPropertyListener(UInt32 propertyID) {
   const std::lock_guard lock(mPropertyListenerMutex);
+  if (mListenedProperties.size() >= kMostPropertyListeners) Throw(kMemoryFullError);
   mListenedProperties.push_back(propertyID);
 }
 

@@ -59,7 +59,8 @@ class AudioQueueObject final : public AQIONodeClient,
   void ReleasePlayResources();
 
   // Interruptions.
-  bool WasPausedBeforeInterruption() const { return mWasPausedBeforeInterruption; }
+  /// Then it stays paused when the interruption ends.
+  bool IsPausedByClient() const { return mIsPausedByClient; }
   /// Whether an interruption has silenced the queue since the last call.
   bool TakeReleasedForInterruption() { return std::exchange(mIsReleasedForInterruption, false); }
 
@@ -108,6 +109,7 @@ class AudioQueueObject final : public AQIONodeClient,
   void ScheduleParameters(const XAudioTimeStamp& time, std::span<const UInt32> ids, std::span<const Float32> values);
 
   // Listeners of the client. Any thread tells.
+  /// Throws -108 when there are too many.
   void AddPropertyListener(UInt32 propertyID);
   void RemovePropertyListener(UInt32 propertyID);
   void PropertyChanged(UInt32 propertyID);
@@ -218,6 +220,8 @@ class AudioQueueObject final : public AQIONodeClient,
   void BeginRunning();
   XAudioTimeStamp NodeTimeOfStart(const XAudioTimeStamp& startTime) const;
   void StopAndTell();
+  /// Pauses after the frames of the last cycle.
+  void HoldPosition();
   void StopFromPause();
   void LeaveConverterThread();
   void DeriveDecodeAhead(const ConverterConnection* converter);
@@ -283,14 +287,15 @@ class AudioQueueObject final : public AQIONodeClient,
   HvAudioChannelLayout mContentLayout;
   HvAudioChannelLayout mIOLayout;
   QLRef mMagicCookie;
+  ClientAllowance::Share mCookieMemory;
   AudioClassDescription mCodecClass{};
   std::vector<AudioFormatListItem> mCodecOutputFormats;
   bool mWantsTimePitch = false;
   bool mWantsEqualizer = false;
-  UInt32 mPauseTimeout = 5000;  // ms
-  UInt32 mPauses = 0;           // so that a timer knows which one it was made for
-  SInt64 mPausePosition = 0;    // queue time
-  bool mWasPausedBeforeInterruption = false;
+  UInt32 mPauseTimeout = 5000;     // ms
+  UInt32 mPauses = 0;              // so that a timer knows which one it was made for
+  SInt64 mPausePosition = 0;       // queue time
+  bool mIsPausedByClient = false;  // whatever interruptions do
   bool mIsReleasedForInterruption = false;
   bool mStopIsQueued = false;
 
@@ -313,7 +318,7 @@ class AudioQueueObject final : public AQIONodeClient,
   std::atomic<RunningNotice> mRunningNotice{kNotOwed};
   QueueClock mClock;
   QueueParameters mParameters;
-  WorkQueue mWorkQueue;
+  WorkQueue mWorkQueue{mKeeper->ClientMemory()};
 
   // Of the converter thread.
   QueueDecoder mDecoder{*this};

@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr size_t kMostOfflineCompletions = 0x10000;
+
 UInt32 CheckFrames(UInt64 frames) {
   if (frames > INT32_MAX) Throw(kParameterError);
   return static_cast<UInt32>(frames);
@@ -96,13 +98,16 @@ AQCommand AudioQueueObject::MakeBufferCommand(AQBuffer& buffer, const Enqueueing
   // Negative numbers of frames become more than a buffer can have.
   command.trimAtStart = static_cast<UInt32>(what.trimAtStart);
   command.trimAtEnd = static_cast<UInt32>(what.trimAtEnd);
+  command.parameterEvents.memory = {mKeeper->ClientMemory(), what.parameterEvents.size_bytes()};
   for (const AudioQueueParameterEvent& event : what.parameterEvents) {
-    command.parameterEvents.push_back({event.parameterID, QueueParameters::Check(event.parameterID, event.value)});
+    command.parameterEvents.values.push_back(
+        {event.parameterID, QueueParameters::Check(event.parameterID, event.value)});
   }
   return command;
 }
 
 XAudioTimeStamp AudioQueueObject::EnqueueBuffer(AQBuffer& buffer, const Enqueueing& what) {
+  if (mOfflineCompletions.size() >= kMostOfflineCompletions) Throw(kMemoryFullError);
   AQCommand command = MakeBufferCommand(buffer, what);
   const UInt32 netFrames = NetFrames(command);
   if (!isInput && !mIsOffline && mDecoder.FramesDecoded() == 0 && Converter()) {

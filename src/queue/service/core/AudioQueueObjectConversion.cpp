@@ -23,10 +23,13 @@ void AudioQueueObject::ConvertSoon() {
   if (converter && converter->thread && converter->PlaysPCMAsItIs()) {
     // Without anything to decode another thread would cost more than the work.
     StepResult result;
-    do {
-      result = RunConverter(0);
-    } while (result == StepResult::kMore);
-    if (result == StepResult::kIdle) return;
+    const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] {
+      do {
+        result = RunConverter(0);
+      } while (result == StepResult::kMore);
+      return kNoError;
+    });
+    if (status == kNoError && result == StepResult::kIdle) return;
   }
   WakeConverter();
 }
@@ -130,6 +133,7 @@ void AudioQueueObject::PerformFlush() {
 
 void AudioQueueObject::SetCodecData(AQCommand::Kind kind, QLRef data, QLRef object) {
   if (kind == AQCommand::kSetCookie) {
+    mCookieMemory = {mKeeper->ClientMemory(), QLDataGetLength(data)};
     mMagicCookie = data;
     if (!mConnection) return;  // the codec will get it when it is made
   }

@@ -29,7 +29,7 @@ void AudioQueueObject::StartTimeResolved(SInt64 nodeSampleTime) {
 }
 
 void AudioQueueObject::SliceBegins(const ScheduledSlice& slice) {
-  for (const AudioQueueParameterEvent& event : slice.parameterEvents) {
+  for (const AudioQueueParameterEvent& event : slice.parameterEvents.values) {
     if (QueueParameters::IsKnown(event.parameterID)) SetParameterNow(event.parameterID, event.value);
   }
 }

@@ -169,9 +169,12 @@ void AudioQueueObject::FollowSystemDevice() {
     return;
   }
   const bool wasRunning = isRunning;
+  const bool isPlaying = ActionOf(QueueCall::kPause, State()) == QueueAction::kPause;
+  if (isPlaying) HoldPosition();
   const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] {
     const IOHold io(*this);
     mConnection->SetIONode(std::move(node));
+    if (ConverterConnection* converter = Converter()) converter->AdaptToIOFormat();
     return kNoError;
   });
   if (status != kNoError) {
@@ -180,7 +183,12 @@ void AudioQueueObject::FollowSystemDevice() {
   }
   EnableProcessingFeatures();
   if (!wasRunning) return;
-  if (const OSStatus running = Node().AddRunningClient(*this, true); running != kNoError) {
+  const OSStatus running = CatchStatus(kMemoryFullError, -1, [&]() -> OSStatus {
+    if (!isPlaying) return Node().AddRunningClient(*this, true);
+    EndPause({}, true);  // the other device has a time of its own
+    return kNoError;
+  });
+  if (running != kNoError) {
     XLog::Log(3, "AudioQueueObject::FollowSystemDevice: AddRunningClient failed (%s)", HvX4CCString(running).get());
   }
 }

@@ -15,6 +15,7 @@ namespace {
 constexpr Float64 kUsualPrimeSeconds = 0.25;
 constexpr Float64 kMostSecondsAtOnce = 0.2;  // decoded in one step
 constexpr Float64 kPrimeGraceSeconds = 0.5;
+constexpr OSStatus kHardwareInUse = SONORIX_4CC("hwiu");
 
 }  // namespace
 
@@ -94,8 +95,10 @@ UInt32 AudioQueueObject::Prime(UInt32 frames) {
     if (mConverterError != kNoError && mDecoder.FramesDecoded() == 0) Throw(mConverterError);
   } catch (...) {
     const OSStatus status = StatusOfCurrentException(kMemoryFullError, -1);
-    XLog::Log(3, "Prime failed (%s); will stop (%u/%llu frames)", HvX4CCString(status).get(), target,
-              static_cast<unsigned long long>(mDecoder.FramesDecoded()));
+    if (status != kHardwareInUse || mDecoder.FramesDecoded() != 0) {
+      XLog::Log(3, "Prime failed (%s); will stop (%u/%llu frames)", HvX4CCString(status).get(), target,
+                static_cast<unsigned long long>(mDecoder.FramesDecoded()));
+    }
     mPrimeRequest = 0;
     StopAndTell();
     throw;
@@ -119,12 +122,13 @@ void AudioQueueObject::StartAt(const XAudioTimeStamp& startTime) {
   AcquirePlayResources();
   const QueueAction action = ActionOf(QueueCall::kStart, State());
   if (action == QueueAction::kNothing) return;
+  mIsPausedByClient = false;
 
   if (isInput) {
-    if (ConverterConnection* converter = Converter()) {
+    if (action == QueueAction::kStart) {
       const ConverterHold hold(*this);
       const IOHold io(*this);
-      converter->Input()->Restart();
+      Converter()->Input()->Restart();
     }
     // A sample time means something only when the device runs.
     const bool isLater = HasSampleTime(startTime) && !HasHostTime(startTime);
@@ -195,15 +199,9 @@ XAudioTimeStamp AudioQueueObject::NodeTimeOfStart(const XAudioTimeStamp& startTi
 }
 
 void AudioQueueObject::BeginPause(bool forInterruption) {
-  if (forInterruption) mWasPausedBeforeInterruption = mIsPaused;
+  if (!forInterruption) mIsPausedByClient = mIsStarted;
   const bool pauses = ActionOf(QueueCall::kPause, State()) == QueueAction::kPause;
-  if (pauses) {
-    // Each cycle is either played or not counted.
-    const IOHold io(*this);
-    mIsPaused = true;
-    if (mClock.HasAnchor()) mPausePosition = mClock.NextCycle() - mClock.Anchor();
-    ++mPauses;
-  }
+  if (pauses) HoldPosition();
   if (forInterruption) {
     const ConverterHold hold(*this);
     StopFromPause();
@@ -221,6 +219,14 @@ void AudioQueueObject::BeginPause(bool forInterruption) {
   }
 }
 
+void AudioQueueObject::HoldPosition() {
+  // Each cycle is either played or not counted.
+  const IOHold io(*this);
+  mIsPaused = true;
+  if (mClock.HasAnchor()) mPausePosition = mClock.NextCycle() - mClock.Anchor();
+  ++mPauses;
+}
+
 void AudioQueueObject::StopFromPause() {
   if (!mIsPaused || !isRunning) return;
   Node().RemoveRunningClient(*this, true);
@@ -236,10 +242,9 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
     if (!forInterruption) ResetFadeVolume();
     Node().ResetProcessors(*this);
     ResetProcessMute();
-  } else if (forInterruption) {
-    const ConverterHold hold(*this);
+  } else {
     const IOHold io(*this);
-    Converter()->Input()->Restart();
+    Converter()->Input()->SkipGap();
   }
 
   if (!isRunning) {
@@ -287,7 +292,7 @@ AudioQueueObject::StopState AudioQueueObject::Stop(bool immediate) {
   }
 
   const bool wasStarted = mIsStarted.exchange(false);
-  mIsPaused = false;
+  mIsPaused = mIsPausedByClient = false;
   ++mPauses;
   mRunningNotice = kNotOwed;
   Reset();
@@ -306,8 +311,9 @@ void AudioQueueObject::StopAndTell() {
 }
 
 void AudioQueueObject::Reset() {
+  // The step in progress is not worth waiting for.
+  if (ConverterConnection* converter = Converter()) converter->AbandonDecoding();
   const ConverterHold hold(*this);
-  std::list<AQCommand> commands;
   if (ConverterConnection* converter = Converter()) {
     {
       const IOHold io(*this);

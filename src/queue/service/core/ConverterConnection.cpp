@@ -196,7 +196,7 @@ void ConverterConnection::AdaptToIOFormat() {
 }
 
 void ConverterConnection::CheckChangeDecodeFormat() {
-  if (!mCodec || mNodeBitDepth == mQueue.Node().GetBitDepth(mQueue.isInput)) return;
+  if (!mCodec || PassesAC3Through() || mNodeBitDepth == mQueue.Node().GetBitDepth(mQueue.isInput)) return;
   const auto& ioFormat = static_cast<const AudioStreamBasicDescription&>(mQueue.ioFormat);
   if (mCodec->Set(kConverterProperty_DestinationFormat, ioFormat) != kNoError) return;
   mFormat = ioFormat;

@@ -44,6 +44,10 @@ class ConverterConnection {
   bool LacksHardware() const { return !mHardwareName.empty() && !mHasHardware; }
   /// There is nothing to decode for now.
   void PowerDown();
+  /// What is being decoded is not wanted any more. Also while the converter thread is at it.
+  void AbandonDecoding() {
+    if (mCodec) mCodec->Set(kCodecRequest_AbandonDecoding, UInt32{1});
+  }
 
   // Playback.
   ScheduledSlicePlayer* Player() { return mPlayer.get(); }

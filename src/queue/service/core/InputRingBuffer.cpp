@@ -1,6 +1,7 @@
 #include "queue/service/core/InputRingBuffer.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "queue/service/core/QueueTime.h"
 
@@ -26,10 +27,15 @@ void InputRingBuffer::StoreCycle(const AudioBufferList& list, UInt32 skipped, UI
     mRest[i] = {buffer.numberChannels, (frames - skipped) * BytesPerFrame(),
                 static_cast<UInt8*>(buffer.data) + skipped * BytesPerFrame()};
   }
-  const SInt64 start = sampleTime + skipped;
+  SInt64 start = sampleTime + skipped - mSkipped;
   if (mReadPosition == kNoSampleTime) {
     SetTimeBounds(start, start);
     mReadPosition = start;
+  }
+  SInt64 first, end;
+  if (std::exchange(mSkipsGap, false) && GetTimeBounds(first, end) == kRingBuffer_OK) {
+    mSkipped += start - end;
+    start = end;
   }
   Store(mRest.List(), frames - skipped, start);
 }

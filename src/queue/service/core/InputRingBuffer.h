@@ -21,6 +21,8 @@ class InputRingBuffer final : public AudioRingBuffer {
 
   /// Forgets everything. Only while nobody stores or reads.
   void Restart();
+  /// What is stored next follows what was stored last, however late it comes. Only while nobody stores.
+  void SkipGap() { mSkipsGap = true; }
 
  private:
   const UInt32 mBuffers;
@@ -28,4 +30,7 @@ class InputRingBuffer final : public AudioRingBuffer {
   std::vector<UInt8> mSilence;
   BufferListStorage mRest;            // of a cycle
   std::atomic<SInt64> mReadPosition;  // none before the first frame
+  // Of the I/O thread.
+  bool mSkipsGap = false;
+  SInt64 mSkipped = 0;  // frames, in all gaps
 };

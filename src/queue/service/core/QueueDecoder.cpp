@@ -58,6 +58,7 @@ QueueDecoder::Result QueueDecoder::ConvertWithCodec(ConverterConnection& connect
   }
   room.frames = std::min(room.frames, mQueue.MostFramesAtOnce());
   if (maxFrames != 0) room.frames = std::min(room.frames, maxFrames);
+  room.frames = std::max(room.frames, mQueue.ioFormat.framesPerPacket);  // for which there is room
 
   ScheduledSlice& slice = connection.Slices().AllocSlice();
   const bool isFinished = Decode(connection, command, room, slice);
@@ -118,7 +119,10 @@ OSStatus QueueDecoder::DecoderInputProc(AudioConverterRef, UInt32* ioPackets, Au
     decoder.mLatchedTime = command.startTime;
     decoder.mHasLatchedTime = true;
   }
-  decoder.mTrimQueue.Add(command.frames, command.trimAtStart, command.trimAtEnd);
+  // Coded packets cannot be cut.
+  if (decoder.mQueue.ioFormat.IsPCM()) {
+    decoder.mTrimQueue.Add(command.frames, command.trimAtStart, command.trimAtEnd);
+  }
   AQBuffer& buffer = *command.buffer;
   ioData->buffers[0] = {decoder.mQueue.DataFormat().channelsPerFrame, buffer.byteSize, buffer.data};
   if (outDescriptions) *outDescriptions = command.descriptions.empty() ? nullptr : command.descriptions.data();
@@ -132,7 +136,7 @@ XAudioTimeStamp QueueDecoder::TimeOfNextSlice(const XAudioTimeStamp& given) {
 }
 
 void QueueDecoder::Schedule(ConverterConnection& connection, AQCommand& command, ScheduledSlice& slice) {
-  slice.parameterEvents.swap(command.parameterEvents);
+  std::swap(slice.parameterEvents, command.parameterEvents);
   mFramesDecoded += slice.frames;
   mFramesSinceFlush += slice.frames;
   mIsBlocked = false;

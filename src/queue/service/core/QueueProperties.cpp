@@ -130,6 +130,7 @@ const QueueProperties::Row QueueProperties::kRows[] = {
     Row::Write<&Self::SetHardwareBitDepth>(kQueueProperty_HardwareBitDepth),
     Row::Write<&Self::SetSampleRateConverter>(kQueueProperty_SampleRateConverter),
     Row::Write<&Self::SetSampleRateQuality>(kQueueProperty_SampleRateQuality),
+    {SONORIX_4CC("qfsd"), sizeof(UInt32)},
 };
 
 const QueueProperties::Row* QueueProperties::FindRow(UInt32 propertyID) {
@@ -154,22 +155,15 @@ QLRef QueueProperties::Get(UInt32 propertyID) {
 }
 
 void QueueProperties::Set(UInt32 propertyID, ByteSpan data, bool isOwnProcess) {
+  if (propertyID == kQueueProperty_MagicCookie || propertyID == kConverterProperty_DecoderCookie) {
+    return SetCodecData(AQCommand::kSetCookie, data, isOwnProcess);
+  }
+  if (propertyID == kQueueProperty_CodecPropertyData) {
+    return SetCodecData(AQCommand::kSetCodecPropertyData, data, isOwnProcess);
+  }
+  if (data.size() > kMostPropertyBytes) Throw(kMemoryFullError);
   const Row* row = FindRow(propertyID);
-  if (row && row->set) {
-    row->set(*this, propertyID, data);
-    return;
-  }
-  switch (propertyID) {
-    case kQueueProperty_MagicCookie:
-    case kConverterProperty_DecoderCookie:
-      SetCodecData(AQCommand::kSetCookie, data, isOwnProcess);
-      break;
-    case kQueueProperty_CodecPropertyData:
-      SetCodecData(AQCommand::kSetCodecPropertyData, data, isOwnProcess);
-      break;
-    default:
-      SetOfCodec(propertyID, data);
-  }
+  row && row->set ? row->set(*this, propertyID, data) : SetOfCodec(propertyID, data);
 }
 
 // The codec's
@@ -229,6 +223,11 @@ void QueueProperties::RequireIdle() const {
   if (mQueue.mIsStarted || mQueue.mIsPrimed) Throw(kQueueError_InvalidState);
 }
 
+void QueueProperties::RequireNothingDecoded() const {
+  ConverterConnection* converter = mQueue.Converter();
+  if (converter && converter->Player() && !converter->Player()->HasRunDry()) Throw(kQueueError_InvalidState);
+}
+
 AudioStreamBasicDescription QueueProperties::GetFormat() {
   if (mQueue.mDataFormat.sampleRate == 0) mQueue.mDataFormat.sampleRate = Node().GetDeviceSampleRate();
   return mQueue.mDataFormat;
@@ -259,10 +258,13 @@ QLRef QueueProperties::GetCurrentDevice() {
 }
 
 void QueueProperties::SetCurrentDevice(QLRef name) {
+  const AudioQueueObject::ConverterHold hold(mQueue);
   RequireStopped();
   if (mQueue.IsOffline()) Throw(kQueueError_WrongRenderMode);
+  RequireNothingDecoded();
   std::string device = name ? HvQLString::GetText(name, kQLEncoding_UTF8) : "";
   mQueue.Disconnect();
+  mQueue.mIsPrimed = false;  // there was nothing to decode: the start will look again
   mQueue.mDevice = device.empty() ? mQueue.UsualDevice() : std::move(device);
 }
 
@@ -274,7 +276,9 @@ void QueueProperties::SetChannelLayout(std::vector<UInt8> layout) {
 }
 
 void QueueProperties::SetCodecPolicy(UInt32 policy) {
+  const AudioQueueObject::ConverterHold hold(mQueue);
   RequireIdle();
+  RequireNothingDecoded();
   mQueue.mCodecPolicy = policy;
   mQueue.Disconnect();
 }
@@ -323,12 +327,13 @@ void QueueProperties::SetPauseTimeout(UInt32 milliseconds) {
 }
 
 void QueueProperties::SetDecodeBufferFrames(UInt32 frames) {
+  const AudioQueueObject::ConverterHold hold(mQueue);
   RequireIdle();
+  RequireNothingDecoded();
   if (frames < 3 * kLeastFramesAtOnce || frames > mQueue.SampleRate() * kMostDecodeBufferSeconds)
     Throw(kParameterError);
   ConverterConnection* converter = mQueue.Converter();
   if (converter && converter->Player() && converter->Slices().DecodedAudio()) {
-    const AudioQueueObject::ConverterHold hold(mQueue);
     mQueue.TakeBackPlayed(*converter);
     converter->Slices().SetDecodeBufferSizeFrames(frames);
   }

@@ -32,6 +32,8 @@ class QueueProperties {
   AQIONode& Node() { return mQueue.Connect().Node(); }
   void RequireStopped() const;
   void RequireIdle() const;
+  /// What is decoded ahead would be lost with its converter. With the converter thread out.
+  void RequireNothingDecoded() const;
 
   UInt32 CodecPropertyOf(UInt32 propertyID) const;
   AQConverterOrCodec& Codec();

@@ -1,13 +1,9 @@
 #pragma once
 
-#include <vector>
-
-#include "Sonorix/AudioQueue.h"
-#include "queue/engine/XAudioTimeStamp.h"
+#include "queue/service/core/AQCommand.h"
 #include "queue/service/core/AudioRingAllocator.h"
 #include "utility/HvBufferList.h"
 
-struct AQBuffer;
 class ScheduledSliceAllocator;
 
 /// A stretch of audio on its way to be played. The converter thread fills it and schedules it; then it is the player's
@@ -23,7 +19,7 @@ struct ScheduledSlice {
   UInt32 frames = 0;
   /// On the queue's timeline, or a host time. Without either the slice follows the one before.
   XAudioTimeStamp time;
-  std::vector<AudioQueueParameterEvent> parameterEvents;  // take effect with the first frame
+  ParameterEvents parameterEvents;
 
   AudioRingAllocator::Range memory;  // of decoded audio
   AQBuffer* buffer = nullptr;        // which goes back to the client when the slice has been played

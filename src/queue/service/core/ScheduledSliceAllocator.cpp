@@ -1,5 +1,12 @@
 #include "queue/service/core/ScheduledSliceAllocator.h"
 
+namespace {
+
+constexpr size_t kMostSlices = 0x10000;
+constexpr size_t kSlicesAtOnce = 32;
+
+}  // namespace
+
 ScheduledSliceAllocator::ScheduledSliceAllocator(const HvStreamBasicDescription& format, UInt32 decodedFrames,
                                                  std::shared_ptr<ClientAllowance> allowance)
     : mFormat(format), mAllowance(std::move(allowance)) {
@@ -8,8 +15,10 @@ ScheduledSliceAllocator::ScheduledSliceAllocator(const HvStreamBasicDescription&
 
 ScheduledSlice& ScheduledSliceAllocator::AllocSlice() {
   if (mFree.empty()) {
-    mFree.reserve(mSlices.size() + 1);
-    mFree.push_back(&mSlices.emplace_back(*this, mFormat));
+    if (mSlices.size() >= kMostSlices) Throw(kMemoryFullError);
+    mSliceShares.emplace_back(mAllowance, kSlicesAtOnce * sizeof(ScheduledSlice));
+    mFree.reserve(mSlices.size() + kSlicesAtOnce);
+    for (size_t i = 0; i < kSlicesAtOnce; ++i) mFree.push_back(&mSlices.emplace_back(*this, mFormat));
   }
   ScheduledSlice* slice = mFree.back();
   mFree.pop_back();
@@ -20,7 +29,7 @@ void ScheduledSliceAllocator::FreeSlice(ScheduledSlice& slice) {
   if (slice.memory.frames != 0) mDecodedAudio->GiveBack(slice.memory);
   slice.memory = {};
   slice.buffer = nullptr;
-  slice.parameterEvents.clear();
+  slice.parameterEvents = {};
   slice.time = {};
   slice.hasBegun = slice.endedTheStream = false;
   mFree.push_back(&slice);
@@ -28,10 +37,9 @@ void ScheduledSliceAllocator::FreeSlice(ScheduledSlice& slice) {
 
 void ScheduledSliceAllocator::SetDecodeBufferSizeFrames(UInt32 frames) {
   const UInt64 bytes = UInt64{mFormat.NumberBuffers()} * frames * mFormat.bytesPerFrame;
-  mDecodedAudio.reset();
-  mShare = {};
-  mShare = ClientAllowance::Share(mAllowance, bytes);
-  mDecodedAudio.emplace(mFormat, frames);
+  ClientAllowance::Share share(mAllowance, bytes);
+  mDecodedAudio = std::make_unique<AudioRingAllocator>(mFormat, frames);
+  mShare = std::move(share);
 }
 
 void ScheduledSliceAllocator::SetConversion(Conversion conversion, AudioConverterRef converter) {

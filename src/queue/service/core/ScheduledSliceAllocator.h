@@ -1,7 +1,7 @@
 #pragma once
 
 #include <deque>
-#include <optional>
+#include <memory>
 
 #include "Sonorix/AudioConverter.h"
 #include "queue/service/core/ClientAllowance.h"
@@ -20,13 +20,14 @@ class ScheduledSliceAllocator {
 
   const HvStreamBasicDescription& Format() const { return mFormat; }
 
+  /// Throws -108 when too many are in use.
   ScheduledSlice& AllocSlice();
   void FreeSlice(ScheduledSlice& slice);
   bool IsInUse() const { return mFree.size() != mSlices.size(); }
 
   /// Null without memory for decoded audio.
-  AudioRingAllocator* DecodedAudio() { return mDecodedAudio ? &*mDecodedAudio : nullptr; }
-  /// Only while no slice is in use.
+  AudioRingAllocator* DecodedAudio() { return mDecodedAudio.get(); }
+  /// Only while no slice is in use. A failure leaves it as it was.
   void SetDecodeBufferSizeFrames(UInt32 frames);
 
   // How the player turns the slices into its own format. Changed only while it does not render.
@@ -41,8 +42,9 @@ class ScheduledSliceAllocator {
   const HvStreamBasicDescription mFormat;
   const std::shared_ptr<ClientAllowance> mAllowance;
   ClientAllowance::Share mShare;
-  std::optional<AudioRingAllocator> mDecodedAudio;
+  std::unique_ptr<AudioRingAllocator> mDecodedAudio;
   std::deque<ScheduledSlice> mSlices;
+  std::vector<ClientAllowance::Share> mSliceShares;
   std::vector<ScheduledSlice*> mFree;
   Conversion mConversion = kNone;
   AudioConverterRef mConverter = nullptr;

@@ -10,6 +10,7 @@ constexpr size_t kMostCommands = 0x10000;
 }  // namespace
 
 void WorkQueue::Add(AQCommand command) {
+  command.memory = ClientAllowance::Share(mAllowance, command.Size());
   std::list<AQCommand> added;
   added.push_back(std::move(command));
   const std::lock_guard lock(mLock);

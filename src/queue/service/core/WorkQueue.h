@@ -16,7 +16,10 @@ class WorkQueue {
     UInt32 frameCapacity = 0;                 // of a buffer to record into
   };
 
-  /// Throws -108 when the client lets too many wait.
+  /// What waits is counted as the client's.
+  explicit WorkQueue(std::shared_ptr<ClientAllowance> allowance) : mAllowance(std::move(allowance)) {}
+
+  /// Throws -108 when the client lets too much wait.
   void Add(AQCommand command);
   /// Null when there is none.
   AQCommand* Head();
@@ -36,6 +39,7 @@ class WorkQueue {
  private:
   void UpdateHeadFacts();
 
+  const std::shared_ptr<ClientAllowance> mAllowance;
   mutable std::mutex mLock;
   std::list<AQCommand> mCommands;
   std::atomic<HeadFacts> mHead;

@@ -2,6 +2,8 @@
 
 namespace {
 
+constexpr size_t kMostWaiting = 0x10000;  // bytes
+
 void Write(HvSerializer& records, UInt32 item) { records.write(&item, sizeof item, alignof(UInt32)); }
 void Write(HvSerializer& records, const XAudioTimeStamp& item) { records.write(&item, sizeof item, alignof(UInt64)); }
 void Write(HvSerializer& records, std::span<const AudioStreamPacketDescription> items) {
@@ -27,7 +29,14 @@ bool AQClientCallbackMessageQueue::InputCallback(UInt32 bufferID, UInt32 byteSiz
   return Append(kInputBufferDone, bufferID, byteSize, startTime, packets, descriptions);
 }
 
-bool AQClientCallbackMessageQueue::PropertyChanged(UInt32 propertyID) { return Append(kPropertyChanged, propertyID); }
+bool AQClientCallbackMessageQueue::PropertyChanged(UInt32 propertyID) {
+  return !HasRoom() || Append(kPropertyChanged, propertyID);
+}
+
+bool AQClientCallbackMessageQueue::HasRoom() {
+  const HvMutex::Locker lock(mMutex);
+  return !mRecords.GetData() || QLDataGetLength(mRecords.GetData()) < kMostWaiting;
+}
 
 bool AQClientCallbackMessageQueue::Notify() {
   const HvMutex::Locker lock(mMutex);

@@ -31,6 +31,9 @@ class AQClientCallbackMessageQueue {
   bool PropertyChanged(UInt32 propertyID);
   /// Does nothing when the client knows, or when there is nothing to know.
   bool Notify();
+  /// False when the client has left so much here that he should not get more to do. Changed properties are then not
+  /// told; buffers always are.
+  bool HasRoom();
 
   /// Hands all records over: in the answer, or beside it when they are too many.
   void GetPendingCallbackMessages(AudioQueueIPC::GetPendingCallbackMessages::Out& out, MessageMemory& outCarried);

@@ -2,6 +2,9 @@
 
 #include "utility/ipc/Marshaller.h"
 
+/// What a client may set: names, layouts and numbers are small. Cookies may be longer, and are counted as his memory.
+inline constexpr size_t kMostPropertyBytes = 0x10000;
+
 // Values of queue properties on their way between processes. All throw -66684 for a property that cannot travel, and
 // -66683 for a value that is none of it.
 

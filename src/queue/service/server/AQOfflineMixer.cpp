@@ -13,6 +13,7 @@ constexpr UInt32 kMostFrames = 16384;  // a render of the mix
 constexpr UInt32 kSliceFrames = 512;
 constexpr UInt32 kCompletionStep = 512;  // bytes
 constexpr UInt64 kMostBlockBytes = 256 << 20;
+constexpr size_t kMostStarts = 4096;
 constexpr UInt32 kMixerProperty_SampleTime = SONORIX_4CC("qost");
 /// Some queue has to be fed first.
 constexpr OSStatus kNoDataYet = 9;
@@ -89,6 +90,7 @@ QLRef AQOfflineMixer::GetProperty(UInt32 propertyID) {
 }
 
 void AQOfflineMixer::SetProperty(UInt32 propertyID, ByteSpan data) {
+  if (data.size() > kMostPropertyBytes) Throw(kMemoryFullError);
   const HvMutex::Locker lock(mMutex);
   if (propertyID == kMixerProperty_SampleTime) {
     UInt32 size = sizeof mSampleTime;
@@ -153,6 +155,7 @@ void AQOfflineMixer::ForgetQueue(UInt32 queueID) {
 void AQOfflineMixer::ScheduleQueueStart(UInt32 queueID, const XAudioTimeStamp& time) {
   if (time.flags != kAudioTimeStamp_SampleTimeValid) Throw(kParameterError);
   const HvMutex::Locker lock(mMutex);
+  if (mStarts.size() >= kMostStarts) Throw(kMemoryFullError);
   const auto place = std::find_if(mStarts.begin(), mStarts.end(),
                                   [&](const ScheduledStart& start) { return start.sampleTime >= time.sampleTime; });
   mStarts.insert(place, {queueID, time.sampleTime});
@@ -277,8 +280,7 @@ AQOfflineMixer::Rendered AQOfflineMixer::Render(UInt32 bytesPerBuffer, bool want
                                                        descriptionCapacity, mCompletionBytes);
   if (size > kMostBlockBytes) Throw(kMemoryFullError);
   if (size > mBlock.Size()) {
-    mBlockShare = {};
-    mBlockShare = ClientAllowance::Share(mLimits->memory, size);
+    mBlockShare = {mLimits->memory, size};  // the old block counts until there is room for the new one
   }
   AudioBufferList* list = nullptr;
   AudioStreamPacketDescription* descriptions = nullptr;
@@ -289,6 +291,8 @@ AQOfflineMixer::Rendered AQOfflineMixer::Render(UInt32 bytesPerBuffer, bool want
   rendered.packets = packets;
   const OSStatus status =
       AudioConverterFillComplexBuffer(mConverter, EncoderInputProc, this, &rendered.packets, list, descriptions);
+  // What was played stays with the queues: the next render tells of it.
+  if (status != kNoError && status != kNoDataYet) Throw(status);
   mBlock.SetFilled(list->buffers[0].dataByteSize, wantsDescriptions ? rendered.packets : 0);
 
   rendered.completions = TakeCompletions();
@@ -301,7 +305,6 @@ AQOfflineMixer::Rendered AQOfflineMixer::Render(UInt32 bytesPerBuffer, bool want
     std::fill_n(room.begin(), std::min<size_t>(room.size(), sizeof(UInt32)), 0);
     mCompletionBytes += kCompletionStep;
   }
-  if (status != kNoError && status != kNoDataYet) Throw(status);
   rendered.block = mBlock.GetToken();
   rendered.isAtEnd = mIsAtEnd;
   return rendered;

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr Float64 kNotifyAgainSeconds = 0.1;
+constexpr size_t kMostDisposalListeners = 4096;
 
 }  // namespace
 
@@ -23,6 +24,7 @@ void AudioQueueOwner::EndQueue() {
 }
 
 void AudioQueueOwner::AddDisposalListener(mach_port_t port, UInt32 token) {
+  if (mDisposalListeners.size() >= kMostDisposalListeners) Throw(kMemoryFullError);
   mDisposalListeners.push_back({port, token});
   mach_port_mod_refs(port, PortRight::kSend, 1);
 }

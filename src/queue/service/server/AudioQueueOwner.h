@@ -32,7 +32,7 @@ class AudioQueueOwner final : public OpaqueObject,
   const std::shared_ptr<AudioQueueObject>& GetQueue() const { return mQueue; }
   std::weak_ptr<AQOfflineMixer> mixer;  // that pulls the queue
   UInt32 playState = 0;                 // kClientPlayState_..., as the host knows it
-  /// Tells the port, with the token, when the queue has ended.
+  /// Tells the port, with the token, when the queue has ended. Throws -108 when there are too many.
   void AddDisposalListener(mach_port_t port, UInt32 token);
 
   /// Says that the queue has stopped, later and on a thread that can wait for the host.

@@ -73,7 +73,7 @@ class ProcessAudio {
   void Activate() {
     std::vector<UInt32> queues;
     ForEachQueue([&](AudioQueueOwner& owner, AudioQueueObject& queue) {
-      if (queue.IsStarted() && !queue.WasPausedBeforeInterruption()) queues.push_back(owner.SerialNumber());
+      if (queue.IsStarted() && !queue.IsPausedByClient()) queues.push_back(owner.SerialNumber());
     });
     Open(queues, [](QueueAccessor& queue) {
       queue.SetSessionPlayState(kClientPlayState_Running);

@@ -19,9 +19,10 @@ MixerAccessor::MixerAccessor(const MessageSender& sender, UInt32 mixerID)
     : mSender(sender), mMixer(Server()->GetClient<AQOfflineMixer>(sender, mixerID)) {}
 
 HvAudioChannelLayout LayoutFromMessage(ByteSpan layout) {
+  constexpr UInt32 kMostChannels = 64;  // of a format
   if (layout.empty()) return HvAudioChannelLayout();
   const auto* record = reinterpret_cast<const AudioChannelLayout*>(layout.data());
-  if (!IsWholeChannelLayout(record, layout.size()) ||
+  if (!IsWholeChannelLayout(record, layout.size()) || record->numberChannelDescriptions > kMostChannels ||
       AudioChannelLayoutSize(record->numberChannelDescriptions) != layout.size()) {
     Throw(kParameterError);
   }

@@ -93,6 +93,7 @@ std::vector<Item> TakeItems(ByteReader& reader, UInt32 count) {
 
 OSStatus HandleEnqueueBuffer(QueueAccessor queue, const EnqueueBuffer::In& in, ByteSpan carried,
                              EnqueueBuffer::Out& out) {
+  if (!queue.Owner().GetOutbox().HasRoom()) return kMemoryFullError;
   std::vector<AudioStreamPacketDescription> descriptions;
   std::vector<AudioQueueParameterEvent> events;
   if (!carried.empty()) {

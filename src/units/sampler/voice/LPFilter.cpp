@@ -1,7 +1,8 @@
 #include "units/sampler/voice/LPFilter.h"
 
-#include <algorithm>
 #include <cmath>
+
+#include "units/sampler/voice/ControlSource.h"
 
 namespace {
 
@@ -73,8 +74,8 @@ const std::array<Row, kRows>& Rows() {
 void LPFilter::Prepare() { Rows(); }
 
 void LPFilter::Set(Float32 cutoff, Float32 resonance) {
-  const UInt32 row = static_cast<UInt32>(std::clamp(resonance, 0.0f, kRows - 1.0f));
-  cutoff = std::clamp(cutoff / 10000, 0.016f, 1.0f);
+  const UInt32 row = static_cast<UInt32>(Limit(resonance, 0, kRows - 1));
+  cutoff = Limit(cutoff / 10000, 0.016f, 1);
   mIsMoving = cutoff != mCutoff;
   if (!mIsMoving && row == mRow) return;
   mCutoff = cutoff;

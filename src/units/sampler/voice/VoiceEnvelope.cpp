@@ -55,12 +55,12 @@ void VoiceEnvelope::Configure(const EnvelopeState& state, Float32 sampleRate) {
 void VoiceEnvelope::Shape(UInt32 index) {
   Stage& stage = mStages[index];
   if (index == kSustain && mHasSustain) {
-    stage.start = stage.end = mSustainLevel * std::clamp(mInputs[kSustain], 0.0f, 1.0f);
+    stage.start = stage.end = mSustainLevel * Limit(mInputs[kSustain], 0, 1);
   }
   Float32 seconds = stage.seconds;
   const Float32 octaves = index < kInputs && index != kSustain ? mInputs[index] : 0;
   if (octaves != 0) seconds = std::max(seconds, 0.0001f) * std::exp2(octaves);
-  seconds = std::clamp(seconds, stage.end < stage.start ? kShortestFall : 0, kLongest);
+  seconds = Limit(seconds, stage.end < stage.start ? kShortestFall : 0, kLongest);
   const UInt32 before = stage.frames;
   stage.frames = stage.seconds < 0 ? kHoldFrames : SaturateTo<UInt32>(seconds * mSampleRate + 0.5f);
 

@@ -18,6 +18,7 @@ class VoiceEnvelope {
   /// Before a new note.
   void Reset() {
     ShutDown();
+    mLevel = 0;
     mInputs = {0, 0, 0, 0, 1, 0};
   }
   /// Takes over the state's shape, also while it sounds.

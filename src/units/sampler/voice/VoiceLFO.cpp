@@ -16,7 +16,7 @@ void VoiceLFO::Configure(const LFOState& state, Float32 sampleRate) {
 }
 
 void VoiceLFO::Start(Inputs inputs) {
-  const Float32 seconds = std::clamp(mDelay * std::exp2(inputs[0]), kLFODelay.least, kLFODelay.most);
+  const Float32 seconds = kLFODelay.Limit(mDelay * std::exp2(inputs[0]));
   mDelayLeft = SaturateTo<UInt32>(seconds * mSampleRate);
   mPhase = 0;
   SetRate(inputs[1]);
@@ -24,7 +24,7 @@ void VoiceLFO::Start(Inputs inputs) {
 
 void VoiceLFO::SetRate(Float32 octaves) {
   mRateOctaves = octaves;
-  mStep = std::clamp(mRate * std::exp2(mRateOctaves), kLFORate.least, kLFORate.most) / mSampleRate;
+  mStep = kLFORate.Limit(mRate * std::exp2(mRateOctaves)) / mSampleRate;
 }
 
 UInt32 VoiceLFO::RunFrames(UInt32 frames) const {

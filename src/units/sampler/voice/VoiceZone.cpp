@@ -80,7 +80,7 @@ bool VoiceZone::ReadSettings() {
   mFixedCents = cents + 100.0f * static_cast<Float32>(semitones) - rootKey;
   mRateRatio = mSample->SampleRate() / mPool->SampleRate();
   mIncrement = 0;  // to be worked out anew
-  const Float32 decibels = zone.gain + layer.gain + instrument.gain + global.gain + info.gain;
+  const Float32 decibels = zone.gain + layer.gain + instrument.gain + global.gain + kGain.Limit(info.gain);
   mFixedGain = std::pow(10.0f, decibels / 20);
   mDecibels = layer.Amplifier().gain;
   mFixedPan = (zone.pan + layer.pan + instrument.pan + global.pan + layer.Amplifier().pan) / 200;
@@ -120,7 +120,9 @@ void VoiceZone::FollowNetwork() {
   const Float32 cents = mFixedCents + mNetwork[kPitch];
   if (cents != mCents || mIncrement == 0) {
     mCents = cents;
-    mIncrement = std::min(std::exp2(cents / 1200.0) * mRateRatio, Oscillator::kFastest);
+    const Float64 increment = std::exp2(cents / 1200.0) * mRateRatio;
+    const bool isInRange = increment >= 0 && increment < Oscillator::kFastest;  // and a number
+    mIncrement = isInRange ? increment : Oscillator::kFastest;
   }
   mAmplifier.Set(mDecibels + mNetwork[kGain], mFixedPan + mNetwork[kPan]);
   if (mIsFiltered) mFilter.Set(mCutoff * std::exp2(mNetwork[kCutoff] / 1200), mResonance + mNetwork[kResonance]);

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "queue/engine/Clients.h"
+#include "queue/engine/VoiceParameter.h"
 #include "support/EchoEngine.h"
 #include "support/Sine.h"
 #include "support/ToyCodec.h"
@@ -10,7 +11,6 @@
 namespace {
 
 constexpr OSStatus kNoEngine = StatusCC("para");
-enum : UInt32 { kSendsMicrophone = 0x8000, kMutesOutput = 0x8004 };
 
 /// A device whose clients may ask for voice processing.
 class VoiceNode : public SteppedNode {
@@ -55,12 +55,12 @@ TEST(VoiceUplink, IsTheMicrophoneAndOneBlockLaterWithoutTheEngine) {
   for (size_t i = plain; i < phone.size; ++i) {
     ASSERT_EQ(phone.samples[i], TestDevice::InputSignal(origin + SInt64(i), 1)) << i;
   }
-  stage.Set(phone, kSendsMicrophone, 1);
+  stage.Set(phone, kVoiceParameter_Bypass, 1);
   const size_t late = record();
   for (size_t i = late; i < phone.size; ++i) {
     ASSERT_EQ(phone.samples[i], TestDevice::InputSignal(origin + SInt64(i) - 240, 1)) << i;
   }
-  stage.Set(phone, kMutesOutput, 1);
+  stage.Set(phone, kVoiceParameter_MuteOutput, 1);
   const size_t muted = record();
   EXPECT_EQ(std::count(&phone.samples[muted], &phone.samples[phone.size], 0), 4 * 960);
 
@@ -222,7 +222,7 @@ TEST(VoiceThreads, SettingsAndRoutesChangeInCycles) {
   ASSERT_EQ(stage.Start(voice), 0);
   stage.device.SetClock(TestDevice::Clock::kHost);
   for (UInt32 i = 0; i < 60; ++i) {
-    stage.Set(phone, i % 2 ? kSendsMicrophone : kMutesOutput, i % 4 < 2);
+    stage.Set(phone, i % 2 ? kVoiceParameter_Bypass : kVoiceParameter_MuteOutput, i % 4 < 2);
     if (i % 5 == 0) stage.device.SetPorts({i % 2 ? kPort_Receiver : kPort_Speaker}, {kPort_Microphone});
     if (i % 7 == 0) stage.device.SetBufferFrames(i % 2 ? 512 : 960);
     if (i % 11 == 0) stage.node.RemoveAndReAddIOClient(phone);

@@ -1,5 +1,6 @@
 #include "Sonorix/AudioQueue.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 
@@ -17,6 +18,7 @@
 #include "Sonorix/AudioQueueServer.h"
 #include "platform/hardware/TestDevice.h"
 #include "platform/runtime/QLRef.h"
+#include "queue/service/client/AQClientMgr.h"
 #include "support/Files.h"
 #include "support/Peer.h"
 #include "support/ToyCodec.h"
@@ -33,9 +35,9 @@ void Ignore(void*, AudioQueueRef, AudioQueueBufferRef) {}
 /// An application's queue that counts what it is called for.
 class TestQueue {
  public:
-  explicit TestQueue(bool isInput = false, QLRunLoopRef runLoop = nullptr) {
-    const OSStatus status = isInput ? AudioQueueNewInput(&kFormat, Recorded, this, runLoop, nullptr, 0, &ref)
-                                    : AudioQueueNewOutput(&kFormat, Played, this, runLoop, nullptr, 0, &ref);
+  explicit TestQueue(bool isInput = false, QLRunLoopRef runLoop = nullptr, QLStringRef mode = nullptr) {
+    const OSStatus status = isInput ? AudioQueueNewInput(&kFormat, Recorded, this, runLoop, mode, 0, &ref)
+                                    : AudioQueueNewOutput(&kFormat, Played, this, runLoop, mode, 0, &ref);
     EXPECT_EQ(status, 0);
   }
   ~TestQueue() { AudioQueueDispose(ref, true); }
@@ -118,8 +120,9 @@ INSTANTIATE_TEST_SUITE_P(, AudioQueue, testing::Bool(),
                          [](const auto& info) { return info.param ? "InTheServer" : "InAnApplication"; });
 
 TEST_P(AudioQueue, StopAndResetHandAllBuffersBackBeforeTheyReturn) {
+  const QLRef mode = QLRef::Adopt(QLStringCreateWithUTF8("some mode"));
   for (const bool onRunLoop : {false, true}) {
-    TestQueue queue(false, onRunLoop ? QLRunLoopGetCurrent() : nullptr);
+    TestQueue queue(false, onRunLoop ? QLRunLoopGetCurrent() : nullptr, mode);
     const AudioQueueBufferRef buffers[] = {queue.NewBuffer(), queue.NewBuffer()};
     queue.then = [&](AudioQueueBufferRef buffer) {
       EXPECT_EQ(queue.Enqueue(buffer), kQueueError_EnqueueDuringReset);
@@ -175,6 +178,17 @@ TEST_P(AudioQueue, RecordsIntoItsOwnBuffersAndThoseOfTheServersProcess) {
   };
   EXPECT_TRUE(hasSound(static_cast<UInt8*>(buffer->data)));
   EXPECT_EQ(hasSound(memory.data()), lent != nullptr);
+}
+
+/// A server that lies.
+TEST_P(AudioQueue, RecordsNoMorePacketsThanTheBufferHolds) {
+  TestQueue queue(true);
+  AudioQueueBufferRef buffer = queue.NewBuffer();
+  const auto client = AQClientMgr::Get().FindQueue(queue.ref);
+  UInt32 id = 0;
+  ASSERT_EQ(client->GetBufferID(buffer, id), 0);
+  client->InputBufferComplete(id, 0xFFFFFFFF, {.flags = kAudioTimeStamp_SampleTimeValid}, 0xFFFFFFFF, {});
+  EXPECT_EQ(queue.returned, 1);  // and has compared packets and bytes
 }
 
 TEST_P(AudioQueue, PacketsAreDescribedInTheBufferOrBesideIt) {
@@ -254,14 +268,14 @@ TEST_P(AudioQueue, AnyNumberOfParametersIsScheduled) {
 TEST_P(AudioQueue, EndIsToldOnceOnTheRunLoopThatAskedForIt) {
   AudioQueueRef queue;
   ASSERT_EQ(AudioQueueNewOutput(&kFormat, Ignore, nullptr, nullptr, nullptr, 0, &queue), 0);
-  int calls = 0;
+  int calls[2] = {};
   const auto ended = [](void* calls, AudioQueueRef) { ++*static_cast<int*>(calls); };
-  EXPECT_EQ(AudioQueueRequestDisposalNotification(queue, ended, &calls), 0);
+  for (int& each : calls) EXPECT_EQ(AudioQueueRequestDisposalNotification(queue, ended, &each), 0);
   EXPECT_EQ(AudioQueueDispose(queue, false), 0);
   EXPECT_EQ(AudioQueueDispose(queue, false), -50);
   while (QLRunLoopRunInMode(nullptr, 0.2, true) == kQLRunLoop_Served) {
   }
-  EXPECT_EQ(calls, 1);
+  EXPECT_THAT(calls, testing::Each(1));
 }
 
 TEST_P(AudioQueue, MixersHandBuffersBackThatMayBeEnqueuedAgain) {

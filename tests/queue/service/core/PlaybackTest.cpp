@@ -110,10 +110,12 @@ TEST(QueuePlaybackTest, TrimsBuffers) {
     QueueRig rig(Int16());
     const Samples first = Noise(2 * 1024, 1), second = Noise(2 * 1024, 2);
     rig.Enqueue(first, {.trimAtStart = trim.start, .trimAtEnd = trim.end});
-    rig.Enqueue(second);  // stays whole
+    rig.Call([](AudioQueueObject& queue) { queue.EnqueueSilence(kQueueSilence_Frames, 300); });
+    rig.Enqueue(second, {.trimAtStart = 24});
     rig.Start();
-    rig.Step(6);
-    const Samples expected = Join(Part(first, 2 * trim.firstFrame, 2 * trim.frames), second);
+    rig.Step(7);
+    const Samples expected =
+        Join(Join(Part(first, 2 * trim.firstFrame, 2 * trim.frames), Samples(2 * 300)), Part(second, 48, 2000));
     EXPECT_EQ(Part(Sound(rig.node->heard), 0, expected.size()), expected);
   }
 }
@@ -266,6 +268,20 @@ TEST(QueuePlaybackTest, DecodesPacketsAndPassesOverDamagedOnes) {
   }
 }
 
+TEST(QueuePlaybackTest, IsResetWhileTheCodecIsAtWork) {
+  ToyCodec::Prepare();
+  ToyCodec::sWishes.worksForLong = true;
+  QueueRig rig(ToyCodec::Format(44100, 2));
+  const Packets packets(ToyPackets(Noise(2 * 8 * 100)));
+  rig.Enqueue(packets.bytes.data(), packets.bytes.size(), {.descriptions = packets.descriptions});
+  rig.Call([](AudioQueueObject& queue) { queue.AcquirePlayResources(); });
+  ASSERT_TRUE(Eventually([] { return ToyCodec::sIsWorking.load(); }));
+  const auto start = std::chrono::steady_clock::now();
+  rig.Call([](AudioQueueObject& queue) { queue.Reset(); });
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  EXPECT_EQ(rig.keeper->Played().size(), 1u);
+}
+
 TEST(QueuePlaybackTest, PlaysMuLawAsTheConverterDecodesIt) {
   const HvStreamBasicDescription format(44100, kFormatID_MuLaw, 2, 1, 2, 2, 8, 0);
   std::vector<UInt8> bytes(2 * 100000);
@@ -299,6 +315,27 @@ TEST(QueuePlaybackTest, ConvertsToTheNodesSamplesInTheCycle) {
   rig.Start();
   rig.Step(10);
   EXPECT_EQ(Part(Sound(rig.node->heard), 0, samples.size()), samples);
+}
+
+TEST(QueuePlaybackTest, FollowsSystemSoundsToADeviceWithOtherSamples) {
+  const HvStreamBasicDescription swapped(44100, kFormatID_LinearPCM, 4, 1, 4, 2, 16,
+                                         kStreamFormat_SignedInteger | kStreamFormat_Packed | kStreamFormat_BigEndian);
+  const auto next = std::make_shared<SteppedNode>(swapped);
+  QueueRig rig(Int16());
+  rig.Call([](AudioQueueObject& queue) { queue.Dispose(); });
+  rig.queue = std::make_shared<AudioQueueObject>(rig.keeper, false, Int16(), kQueueFlag_SystemOutput);
+  const Samples samples = Noise(2 * 5000);
+  rig.Enqueue(samples);
+  rig.Start();
+  rig.Step(3);
+  IONodeFinder::Use([&](const IONodeRequest&) { return next; });
+  rig.queue->SystemDeviceChanged();
+  ASSERT_EQ(rig.keeper->later.size(), 1u);
+  rig.Call(rig.keeper->later[0]);
+  for (int i = 0; i < 12; ++i) next->Step();
+  Samples rest = Sound(next->heard);
+  for (SInt16& sample : rest) sample = static_cast<SInt16>(__builtin_bswap16(sample));
+  EXPECT_EQ(Part(Join(Sound(rig.node->heard), rest), 0, samples.size()), samples);
 }
 
 TEST(QueuePlaybackTest, WorksInACycleAsAnAudioThreadMust) {

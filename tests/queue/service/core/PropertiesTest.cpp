@@ -61,6 +61,55 @@ TEST_F(QueuePropertiesTest, DerivesHowFarItDecodesAhead) {
   EXPECT_EQ(Set(kQueueProperty_DecodeBufferFrames, UInt32{30000}), kQueueError_InvalidState);
 }
 
+/// It would be lost with the converter that decoded it.
+TEST_F(QueuePropertiesTest, KeepsWhatIsDecodedAhead) {
+  const Samples samples = Noise(2 * 3000);
+  rig.Enqueue(samples);
+  rig.Call([](AudioQueueObject& queue) { queue.AcquirePlayResources(); });  // it is decoded, but not primed
+  EXPECT_TRUE(
+      Eventually([&] { return Set(kQueueProperty_DecodeBufferFrames, UInt32{30000}) == kQueueError_InvalidState; }));
+  const QLRef name = QLRef::Adopt(QLStringCreateWithUTF8("some device"));
+  EXPECT_EQ(Set(kQueueProperty_CurrentDevice, name.Get()), kQueueError_InvalidState);
+  EXPECT_EQ(Set(kQueueProperty_CodecPolicy, UInt32{kQueueCodecPolicy_SoftwareOnly}), kQueueError_InvalidState);
+  rig.Start();
+  rig.Step(10);
+  const auto first = std::find_if(rig.node->heard.begin(), rig.node->heard.end(), [](SInt16 one) { return one != 0; });
+  ASSERT_GE(static_cast<size_t>(rig.node->heard.end() - first), samples.size());
+  EXPECT_TRUE(std::equal(samples.begin(), samples.end(), first));
+}
+
+/// Whatever a client leaves with the server counts as his memory, until it is gone.
+TEST_F(QueuePropertiesTest, HoldsNoMoreThanTheClientMay) {
+  constexpr UInt64 kLeft = 1 << 20;
+  const std::vector<UInt8> cookie(100'000);
+  const std::vector<AudioQueueParameterEvent> events(10'000, {kQueueParameter_Volume, 1});
+  const UInt32 id = rig.Enqueue(Noise(2 * 100));
+  rig.Call([](AudioQueueObject& queue) { queue.GetCurrentDeviceTime(); });  // connected, but nobody decodes
+  const std::pair<const char*, std::function<void(AudioQueueObject&)>> calls[] = {
+      {"cookies",
+       [&](AudioQueueObject& queue) { QueueProperties(queue).Set(kQueueProperty_MagicCookie, cookie, false); }},
+      {"parameters",
+       [&](AudioQueueObject& queue) {
+         queue.EnqueueBuffer(queue.FindBufferByID(id), {.byteSize = 400, .parameterEvents = events});
+       }},
+      {"buffers", [&](AudioQueueObject& queue) { queue.EnqueueBuffer(queue.FindBufferByID(id), {.byteSize = 400}); }},
+  };
+  for (const auto& [name, call] : calls) {
+    SCOPED_TRACE(name);
+    {
+      const ClientAllowance::Share rest(rig.keeper->ClientMemory(), rig.keeper->kMemory - 2 * kLeft);
+      OSStatus status = kNoError;
+      for (int i = 0; i < 100'000 && status == kNoError; ++i) {
+        status = CatchStatus(0, 0, [&] { return rig.Call(call), kNoError; });
+      }
+      EXPECT_EQ(status, kMemoryFullError);
+    }
+    rig.Call([](AudioQueueObject& queue) { queue.Reset(); });
+    rig.Enqueue(Noise(2 * 100));
+    EXPECT_NO_THROW(ClientAllowance::Share(rig.keeper->ClientMemory(), rig.keeper->kMemory - kLeft));
+  }
+}
+
 TEST_F(QueuePropertiesTest, NamesItsDevice) {
   EXPECT_EQ(GetText(kQueueProperty_CurrentDevice), "AQDefaultOutput");
   const QLRef name = QLRef::Adopt(QLStringCreateWithUTF8("some device"));

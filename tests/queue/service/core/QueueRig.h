@@ -210,6 +210,8 @@ class TestKeeper final : public AudioQueueKeeper {
   std::vector<Recorded> RecordedBuffers() { return Read(mRecorded); }
   std::vector<UInt32> Changes() { return Read(mChanges); }
 
+  static constexpr UInt64 kMemory = 1 << 30;
+
   HvMutex lock;
   std::atomic<bool> isDisposed{false};
   std::vector<Work> later;
@@ -232,7 +234,7 @@ class TestKeeper final : public AudioQueueKeeper {
     return notes;
   }
 
-  const std::shared_ptr<ClientAllowance> mMemory = std::make_shared<ClientAllowance>(1 << 30);
+  const std::shared_ptr<ClientAllowance> mMemory = std::make_shared<ClientAllowance>(kMemory);
   std::mutex mNotes;
   std::vector<UInt32> mPlayed;
   std::vector<Recorded> mRecorded;

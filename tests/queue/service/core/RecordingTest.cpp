@@ -68,6 +68,29 @@ TEST(QueueRecordingTest, RecordsEveryFrameToTheStop) {
   EXPECT_EQ(rig.keeper->RecordedBuffers().size(), 20u);
 }
 
+/// What had been heard before a pause is recorded, also when its buffer was not full.
+TEST(QueueRecordingTest, GoesOnAfterAPauseInTheSameBuffer) {
+  for (const bool isInterrupted : {false, true}) {
+    RecordingRig rig(Int16());
+    for (int i = 0; i < 8; ++i) rig.AddBuffer(4 * 8000);
+    rig.Start();
+    for (int i = 0; i < 5; ++i) rig.node->Step();
+    rig.Call([&](AudioQueueObject& queue) { queue.BeginPause(isInterrupted); });
+    const SInt32 paused = rig.node->nextRecorded;
+    for (int i = 0; i < 10; ++i) rig.node->Step();
+    const SInt32 resumed = rig.node->nextRecorded;
+    rig.Start();
+    for (int i = 0; i < 5; ++i) rig.node->Step();
+    rig.Call([](AudioQueueObject& queue) { queue.Stop(true); });
+    const Samples samples = AsSamples(rig.Bytes());
+    const auto last = std::find(samples.begin(), samples.end(), paused - 1);
+    ASSERT_LT(last + 1, samples.end());
+    EXPECT_GE(last[1], resumed);
+    EXPECT_EQ(samples.back(), rig.node->nextRecorded - 1);
+    EXPECT_TRUE(std::is_sorted(samples.begin(), samples.end(), std::less_equal<>()));  // no silence between
+  }
+}
+
 TEST(QueueRecordingTest, BeginsWithinACycle) {
   RecordingRig rig(Int16());
   rig.AddBuffer(4 * 1000);

@@ -97,6 +97,17 @@ TEST_F(CallbackRecords, ClientWhoDoesNotReadIsToldLaterAndHoldsNobodyUp) {
   EXPECT_EQ(CountNotices(), 1);
 }
 
+TEST_F(CallbackRecords, ClientWhoLeavesThemGetsItsBuffersButNoMoreNews) {
+  EXPECT_TRUE(mRecords.HasRoom());
+  int changes = 0;
+  for (; mRecords.HasRoom(); ++changes) mRecords.PropertyChanged(1);
+  for (int i = 0; i < 3; ++i) mRecords.PropertyChanged(2);
+  mRecords.OutputCallback(3);
+  mRecords.GetPendingCallbackMessages(mAnswer, mCarried);
+  EXPECT_EQ(mCarried.size(), 8u * (changes + 1));
+  EXPECT_TRUE(mRecords.HasRoom());
+}
+
 TEST_F(CallbackRecords, ReaderStopsAtTheFirstRecordThatIsCutOff) {
   const AudioStreamPacketDescription description{};
   mRecords.OutputCallback(1);

@@ -2,6 +2,7 @@
 
 #include "QueueServerRig.h"
 #include "Sonorix/AQOfflineMixer.h"
+#include "support/ToyCodec.h"
 
 namespace {
 
@@ -89,6 +90,35 @@ TEST_F(QueueServerRig, MixesQueuesWithoutADevice) {
   ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(first.ref, nullptr); }), 0);
   device.Step(2);
   EXPECT_FALSE(Sound(device.Output<SInt16>()).empty());
+}
+
+/// The buffers that were played before come back with the next render.
+TEST_F(QueueServerRig, LosesNoBufferWhenARenderFails) {
+  ToyCodec::Prepare();
+  ToyCodec::sWishes.failure = kCodecError_BadData;
+  PlayerQueue first, damaged(ToyCodec::Format(44100, 2));
+  const AudioStreamBasicDescription format = Int16();
+  AQOfflineMixerRef mixer = nullptr;
+  ASSERT_EQ(AQOfflineMixerNew(&format, nullptr, 0, &mixer), 0);
+  for (PlayerQueue* queue : {&first, &damaged}) ASSERT_EQ(AQOfflineMixerConnectAudioQueue(mixer, queue->ref), 0);
+  for (int i = 0; i < 3; ++i) first.Enqueue(Noise(2 * 500));
+  AudioQueueBufferRef buffer = nullptr;
+  ASSERT_EQ(AudioQueueAllocateBuffer(damaged.ref, 100, &buffer), 0);
+  buffer->byteSize = 100;
+  const AudioStreamPacketDescription packet = {0, 0, 100};
+  ASSERT_EQ(AudioQueueEnqueueBuffer(damaged.ref, buffer, 1, &packet), 0);
+  const AudioTimeStamp now = At(0), later = At(1024);
+  ASSERT_EQ(AudioQueueStart(first.ref, &now), 0);
+  ASSERT_EQ(AudioQueueStart(damaged.ref, &later), 0);
+
+  Samples part(2 * 1400);
+  AudioBufferList list{1, {{2, static_cast<UInt32>(part.size() * 2), part.data()}}};
+  EXPECT_NE(AQOfflineMixerRender(mixer, 1400, nullptr, &list, nullptr, nullptr), 0);
+  EXPECT_TRUE(first.Returned().empty());
+  list.buffers[0].dataByteSize = 4 * 100;
+  EXPECT_EQ(AQOfflineMixerRender(mixer, 100, nullptr, &list, nullptr, nullptr), 0);
+  EXPECT_EQ(first.Returned().size(), 2u);
+  EXPECT_EQ(AQOfflineMixerDispose(mixer), 0);
 }
 
 }  // namespace

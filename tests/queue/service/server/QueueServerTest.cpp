@@ -47,24 +47,30 @@ TEST_F(QueueServerRig, GoesOnAfterAPauseWithTheNextSample) {
 }
 
 TEST_F(QueueServerRig, FadesAnInterruptedProcessOutAndInAgain) {
-  PlayerQueue playing, paused;
-  // A buffer that plays for ever.
-  const Samples tone(2 * 4410, 8000);
-  for (PlayerQueue* queue : {&playing, &paused}) {
-    queue->then = [queue](AudioQueueBufferRef buffer) { AudioQueueEnqueueBuffer(queue->ref, buffer, 0, nullptr); };
-    for (int i = 0; i < 6; ++i) queue->Enqueue(tone);
-  }
+  PlayerQueue playing, paused, pausedMeanwhile;
+  const auto playForEver = [](PlayerQueue& queue, SInt16 level) {
+    queue.then = [&queue](AudioQueueBufferRef buffer) { AudioQueueEnqueueBuffer(queue.ref, buffer, 0, nullptr); };
+    for (int i = 0; i < 6; ++i) queue.Enqueue(Samples(2 * 4410, level));
+  };
+  playForEver(playing, 8000);
+  playForEver(paused, 4000);
+  playForEver(pausedMeanwhile, 2000);
   device.SetClock(TestDevice::Clock::kHost);
   ASSERT_EQ(AudioQueueStart(paused.ref, nullptr), 0);
   ASSERT_EQ(AudioQueuePause(paused.ref), 0);
-  ASSERT_EQ(AudioQueueStart(playing.ref, nullptr), 0);
+  for (PlayerQueue* queue : {&playing, &pausedMeanwhile}) ASSERT_EQ(AudioQueueStart(queue->ref, nullptr), 0);
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
 
   device.ForgetOutput();
   SonorixServerHandleInterruption(getpid(), kInterruption_Begin, nullptr);
   const Samples fading = device.Output<SInt16>();
-  EXPECT_EQ(fading.front(), 8000);
-  EXPECT_NEAR(fading[fading.size() / 2], 4000, 1000);
+  EXPECT_EQ(fading.front(), 10000);
+  EXPECT_NEAR(fading[fading.size() / 2], 5000, 1250);
+  SonorixServerHandleInterruption(getpid(), kInterruption_Begin, nullptr);  // one more call at the same time
+  ASSERT_EQ(AudioQueueStart(pausedMeanwhile.ref, nullptr), 0);              // the program itself may go on
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_EQ(device.Output<SInt16>().back(), 2000);
+  ASSERT_EQ(AudioQueuePause(pausedMeanwhile.ref), 0);
   device.ForgetOutput();
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   EXPECT_THAT(device.Output<SInt16>(), Each(0));
@@ -74,7 +80,7 @@ TEST_F(QueueServerRig, FadesAnInterruptedProcessOutAndInAgain) {
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   const Samples after = device.Output<SInt16>();
   ASSERT_FALSE(after.empty());
-  EXPECT_THAT(after, Each(testing::AllOf(testing::Ge(7900), testing::Le(8000))));  // the other one is still paused
+  EXPECT_THAT(after, Each(testing::AllOf(testing::Ge(7900), testing::Le(8000))));  // the others are still paused
   device.SetClock(TestDevice::Clock::kStepped);
 }
 

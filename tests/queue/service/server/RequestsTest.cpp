@@ -58,13 +58,58 @@ TEST_F(QueueServerRig, KeepsQueuesFromOtherProcesses) {
 
 PEER(Greedy) {
   RawClient client;
-  UInt32 queue = 0;
+  UInt32 queue = 0, oneMore = 0;
   for (int i = 0; i < 1024; ++i) {
     if (client.NewQueue(queue) != 0) return 1;
   }
-  if (client.NewQueue(queue) != kMemoryFullError) return 2;
+  if (client.NewQueue(oneMore) != kMemoryFullError) return 2;
   AllocateBuffer::Out buffer;
-  return client.Send<AllocateBuffer>({.queue = queue, .capacity = 0x7FFFFFFF}, buffer) == 0 ? 3 : 0;
+  if (client.Send<AllocateBuffer>({.queue = queue, .capacity = 0x7FFFFFFF}, buffer) != kMemoryFullError) return 3;
+
+  // Small things, many times.
+  const auto isLimited = [](auto&& request) {
+    for (int i = 0; i < 10'000; ++i) {
+      if (const OSStatus status = request()) return status == kMemoryFullError;
+    }
+    return false;
+  };
+  const std::vector<UInt8> name(1'000'000);
+  const bool areLimited[] = {
+      isLimited([&] {
+        return client.Send<AddPropertyListener>({queue, 1});
+      }),
+      isLimited([&] {
+        return client.Send<RequestDisposalNotification>({queue, 1}, client.Port());
+      }),
+      isLimited([&] {
+        return client.Send<SetProperty>({queue, kQueueProperty_Name}, ByteSpan(name));
+      }),
+  };
+  return std::ranges::count(areLimited, false) == 0 ? 0 : 4;
+}
+
+/// Counts that do not fit the memory beside them.
+TEST_F(QueueServerRig, ReadsNoFurtherThanARequestGoes) {
+  RawClient client;
+  UInt32 queue = 0;
+  ASSERT_EQ(client.NewQueue(queue), 0);
+  AllocateBuffer::Out buffer;
+  ASSERT_EQ(client.Send<AllocateBuffer>({.queue = queue, .capacity = 4000}, buffer), 0);
+  const std::vector<UInt8> bytes(40);
+  EnqueueBuffer::Out enqueued;
+  for (const UInt32 count : {3u, 0x10000000u, 0x10000001u, 0xFFFFFFFFu}) {
+    EnqueueBuffer::In in{.queue = queue, .buffer = buffer.buffer, .byteSize = 400, .descriptions = count};
+    EXPECT_EQ(client.Send<EnqueueBuffer>(in, ByteSpan(bytes), enqueued), kParameterError);
+    std::swap(in.descriptions, in.parameterEvents);
+    EXPECT_EQ(client.Send<EnqueueBuffer>(in, ByteSpan(bytes), enqueued), count == 3 ? 0 : kParameterError);
+  }
+  AudioChannelLayout layout{};
+  layout.numberChannelDescriptions = 2;
+  const ByteSpan part(reinterpret_cast<const UInt8*>(&layout), 12 + 20);
+  MixerNew::Out mixer;
+  EXPECT_EQ(client.Send<MixerNew>({.format = Int16()}, client.Port(), part, mixer), kParameterError);
+  EXPECT_EQ(client.Send<SetOfflineRenderFormat>({.queue = queue, .hasFormat = 1, .format = Int16()}, part),
+            kParameterError);
 }
 
 TEST_F(QueueServerRig, LimitsWhatAProcessCanMakeItHold) {

@@ -137,6 +137,47 @@ TEST(SampleManager, ReadsHowFilesWantToBePlayed) {
   }
 }
 
+TEST(SampleManager, LoopsTheSustainedRegionOfAnInstrument) {
+  constexpr UInt32 kSustained = 7;
+  ByteWriter instrument;
+  instrument.Big<Float32>(61.25f);
+  for (const UInt8 limit : {10, 90, 5, 120}) instrument.U8(limit);
+  instrument.Big<Float32>(-6);
+  for (const UInt32 region : {0u, kSustained, 0u, 0u}) instrument.Be32(region);
+
+  struct {
+    AudioFileRegionList list = {0, 1, {{kSustained, nullptr, 0, 2, {{100, nullptr, 1, {}, FourCC("slbg"), 0, 0}}}}};
+    AudioFileMarker end = {199, nullptr, 2, {}, FourCC("slen"), 0, 0};
+  } regions;
+  const struct {
+    UInt32 flags;
+    UInt32 loopType;  // 0: the file is refused
+  } cases[] = {{3, kSamplerLoop_Forward}, {5, kSamplerLoop_Backward}, {7, kSamplerLoop_Alternating}, {1, 0}};
+  const TemporaryFolder folder;
+  for (const auto& [flags, loopType] : cases) {
+    const std::string path = folder / std::to_string(flags);
+    MakeRamp(path, 1000, 1, kFileType_HVF);
+    {
+      const OpenFile file = OpenFile::Edit(path);
+      ASSERT_EQ(AudioFileSetUserData(file, FourCC("inst"), 0, instrument.Size(), instrument.Data()), 0);
+      regions.list.regions[0].flags = flags;
+      ASSERT_EQ(file.Set(kFileProperty_RegionList, regions), 0);
+    }
+    if (loopType == 0) {
+      EXPECT_THROW(Load(path), OSStatus);
+      continue;
+    }
+    const SampleInfo info = Load(path)->GetInfo();
+    EXPECT_EQ(info.rootKey, 61);
+    EXPECT_EQ(info.detune, 25);
+    EXPECT_EQ(info.highVelocity, 120);
+    EXPECT_EQ(info.gain, -6);
+    EXPECT_EQ(info.loopType, loopType);
+    EXPECT_EQ(info.loopStart, 100u);
+    EXPECT_EQ(info.loopEnd, 199u);
+  }
+}
+
 TEST(SampleManager, FindsFilesThatWereMoved) {
   const TemporaryFolder folder;
   setenv("XDG_DOCUMENTS_DIR", folder.Path().c_str(), 1);
