@@ -42,8 +42,9 @@ class Examples : public testing::Test {
   }
 
   static void Build(const std::string& source, const std::string& program) {
-    RunTool("gcc -O2 -Wall -Wextra -Werror " SONORIX_COMPILE_OPTIONS " -xc " + source +
-            " $(pkg-config --cflags --libs sonorix) -lm -o " + program);
+    const std::string sanitizers = SONORIX_SANITIZE;
+    RunTool("gcc -O2 -Wall -Wextra -Werror " + (sanitizers.empty() ? "" : "-fsanitize=" + sanitizers) + " -xc " +
+            source + " $(pkg-config --cflags --libs sonorix) -lm -o " + program);
   }
 
   static inline std::unique_ptr<TemporaryFolder> folder;
