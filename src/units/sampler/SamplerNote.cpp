@@ -1,5 +1,7 @@
 #include "units/sampler/SamplerNote.h"
 
+#include <limits>
+
 #include "platform/Saturate.h"
 #include "units/sampler/SamplerElement.h"
 #include "units/sampler/state/InstrumentState.h"
@@ -22,7 +24,8 @@ bool SamplerNote::Attack(const MusicDeviceNoteParams&) {
   const SInt32 struck = Key(SaturateTo<SInt32>(GetPitch()));
   const SInt32 key = Key(struck + element.Sources().GetCoarseTuning()) + instrument.keyOffset;
   const UInt8 velocity = Key(SaturateTo<SInt32>(GetVelocity()));
-  mAmplitude = 0;
+  // Not heard yet, not the quietest: the notes of a chord take the voices of others, not each other's.
+  mAmplitude = std::numeric_limits<Float32>::max();
 
   LayerState* layers[kMostLayers];
   const UInt32 layerCount = instrument.GetMatchingLayers(Key(key), velocity, layers);

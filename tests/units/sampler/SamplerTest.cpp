@@ -230,7 +230,7 @@ TEST_F(SamplerTest, NotesMakeRoomForOthers) {
   struct Case {
     const char* name;
     std::function<void()> prepare;
-    std::vector<UInt32> keys;
+    std::vector<std::vector<UInt32>> chords;
     std::vector<UInt32> sounding;
   };
   const auto setZone = [&](UInt32 property, UInt32 value, UInt32 zone = 0) {
@@ -240,31 +240,31 @@ TEST_F(SamplerTest, NotesMakeRoomForOthers) {
     EXPECT_EQ(mUnit.Set(property, value, kSamplerScope_Layer), 0);
   };
   const Case cases[] = {
-      {"the same key", [] {}, {60, 62, 60}, {60, 62}},
+      {"the same key", [] {}, {{60}, {62}, {60}}, {60, 62}},
       {"as many as the unit may have",
-       [&] { EXPECT_EQ(mUnit.Set(kSamplerProperty_VoiceCount, 2u), 0); },
-       {60, 61, 62},
-       {61, 62}},
+       [&] { EXPECT_EQ(mUnit.Set(kSamplerProperty_VoiceCount, 3u), 0); },
+       {{60, 61, 62}, {63, 64, 65}},
+       {63, 64, 65}},
       {"as many as the layer may have",
        [&] {
          EXPECT_EQ(mUnit.Set(kSamplerProperty_VoiceCount, 32u), 0);
          setLayer(kSamplerProperty_VoiceCount, 2);
        },
-       {60, 61, 62},
+       {{60}, {61}, {62}},
        {61, 62}},
       {"an exclusive group",
        [&] {
          setLayer(kSamplerProperty_VoiceCount, kSampler_Unset);
          setZone(kSamplerProperty_KeyGroup, 5);
        },
-       {60, 61},
+       {{60}, {61}},
        {61}},
   };
-  for (const auto& [name, prepare, keys, sounding] : cases) {
+  for (const auto& [name, prepare, chords, sounding] : cases) {
     Silence();
     prepare();
-    for (const UInt32 key : keys) {
-      Send(0x90, key, 100);
+    for (const auto& chord : chords) {
+      for (const UInt32 key : chord) Send(0x90, key, 100);
       Render(1024);
     }
     const auto velocities = mUnit.Get<std::array<UInt32, 128>>(kSamplerProperty_KeyVelocities);
