@@ -277,6 +277,15 @@ TEST_F(SamplerTest, NotesMakeRoomForOthers) {
   }
 }
 
+/// However long the slice is.
+TEST_F(SamplerTest, AKeyStruckAgainLeavesNoGap) {
+  Send(0x90, 69, 127);
+  Render(1024, 1024);
+  Send(0x90, 69, 127, 700);
+  const Signal signal = Render(1024, 1024);
+  for (size_t i = 0; i + 100 < signal.size(); i += 50) EXPECT_GT(Peak(std::span(signal).subspan(i, 100)), 0.2f) << i;
+}
+
 TEST_F(SamplerTest, KeysGateNotesAsTheLayerSays) {
   const struct {
     UInt32 gate;
