@@ -111,9 +111,7 @@ void RemoteConverterClient::SetHardwareIsMine(bool isMine) {
 
 void RemoteConverterClient::Block::Reserve(UInt64 size, const ClientLimits& limits) {
   if (size > kMostBlockBytes) Throw(kMemoryFullError);
-  if (size <= list.Size()) return;
-  share = {};
-  share = ClientAllowance::Share(limits.memory, size);
+  if (size > list.Size()) share = ClientAllowance::Share(limits.memory, size);
 }
 
 void RemoteConverterClient::StartFill(const FillBuffer::In& request) {
@@ -121,7 +119,7 @@ void RemoteConverterClient::StartFill(const FillBuffer::In& request) {
     SendCallback<FillBufferComplete>(GetPort(), {request.cookie, kParameterError, 0, {gMediaServerProcessID, 0, 0}});
     return;
   }
-  dispatch_async(dispatch_get_global_queue(DispatchPriority::kDefault), [self = shared_from_this(), request] {
+  dispatch_async(mFills, [self = shared_from_this(), request] {
     FillBufferComplete::In result = {request.cookie, kNoError, 0, {}};
     {
       const HvMutex::Locker lock(self->mMutex);
