@@ -216,6 +216,7 @@ TEST_F(SamplerTest, StatesBringTheSameSamplesBack) {
 TEST_F(SamplerTest, StopsGiveAllVoicesBack) {
   Signal first;
   for (int i = 0; i < 200; ++i) {
+    Controller(1, 127);  // the notes tremble
     for (UInt32 key = 60; key < 64; ++key) Send(0x90, key, 100);
     const Signal signal = Render(1024);
     if (i == 0) first = signal;

@@ -21,7 +21,7 @@ bool VoiceZone::Start(ZoneState& zone, const VoicePool& pool, const VoiceStart& 
   zone.AddView(*this);
 
   mNetwork.Reset(start);
-  mFilter.ClearHistory();
+  mFilter.Reset();
   mStartIn = start.frame;
   mReleaseIn = mFadeIn = kNever;
   mIsReleased = mIsFastReleased = false;
@@ -86,7 +86,7 @@ bool VoiceZone::ReadSettings() {
   mFixedPan = (zone.pan + layer.pan + instrument.pan + global.pan + layer.Amplifier().pan) / 200;
 
   const bool wasFiltered = std::exchange(mIsFiltered, layer.Filter().IsEnabled());
-  if (!wasFiltered) mFilter.ClearHistory();
+  if (!wasFiltered) mFilter.Reset();
   mCutoff = layer.Filter().cutoff;
   mResonance = layer.Filter().resonance;
 
