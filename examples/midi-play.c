@@ -10,7 +10,7 @@
 #include <stdlib.h>
 #include <unistd.h>
 
-enum { kDrumChannel = 9, kDrumBank = 0x78, kMelodicBank = 0x79, kMostStops = 20, kSecondsToFade = 2 };
+enum { kDrumChannel = 9, kDrumBank = 0x78, kMelodicBank = 0x79, kMostStops = 30, kSecondsToFade = 2 };
 
 static void Check(OSStatus status, const char* what) {
   if (status == 0) return;

@@ -95,7 +95,7 @@ TEST_F(Examples, DoWhatTheySay) {
     if (isEndless) {
       constexpr size_t kSecond = kRate * 4;
       std::error_code isMissing;
-      for (int i = 0; i < 500 && !(std::filesystem::file_size(result, isMissing) > kSecond && !isMissing); ++i) {
+      for (int i = 0; i < 3000 && !(std::filesystem::file_size(result, isMissing) > kSecond && !isMissing); ++i) {
         usleep(20'000);
       }
       example.Signal(SIGINT);

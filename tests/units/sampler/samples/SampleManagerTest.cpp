@@ -57,6 +57,20 @@ TEST(SampleManager, KeepsTheBeginningOfLongFiles) {
   }
 }
 
+TEST(SampleManager, KeepsOpenWhatItStreamsOnly) {
+  const TemporaryFolder folder;
+  MakeRamp(folder / "short", 1000);
+  MakeRamp(folder / "long", 40000);
+  const auto openFiles = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), std::filesystem::directory_iterator());
+  };
+  const auto before = openFiles();
+  const auto kept = Load(folder / "short");
+  EXPECT_EQ(openFiles(), before);
+  const auto streamed = Load(folder / "long");
+  EXPECT_EQ(openFiles(), before + 1);
+}
+
 struct Chunk {
   OSType id;
   std::vector<UInt8> bytes;
