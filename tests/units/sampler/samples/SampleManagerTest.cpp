@@ -202,6 +202,7 @@ TEST(SampleManager, FindsFilesThatWereMoved) {
     return CatchStatus(kMemoryFullError, -1, [&] { return Load(path), OSStatus{kNoError}; });
   };
   EXPECT_EQ(statusOf("/old/home/Sampler Files/Drums/snare.wav"), kFileError_FileNotFound);
+  EXPECT_EQ(statusOf("/dev/zero"), kFileError_FileNotFound);
   WriteWholeFile(folder / "empty.wav", {});
   EXPECT_NE(statusOf(folder / "empty.wav"), kNoError);
   unsetenv("XDG_DOCUMENTS_DIR");
