@@ -18,6 +18,9 @@ const dispatch_queue_t& dispatch_get_global_queue(DispatchPriority priority);
 
 /// A queue whose functions run one after the other, on the global queue of default priority.
 dispatch_queue_t dispatch_queue_create(const char* label);
+/// The same on a thread of its own, for functions that wait for other processes: the threads of the global queues are
+/// for all. Throws std::system_error when the system has no thread.
+dispatch_queue_t DispatchQueueWithThread(const char* label);
 /// Runs the functions of such a queue on another one. Before its first function only.
 void dispatch_set_target_queue(const dispatch_queue_t& queue, const dispatch_queue_t& target);
 

@@ -1,9 +1,16 @@
 #include "platform/dispatch/DispatchQueue.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+#include <thread>
 #include <utility>
 
 #include "platform/dispatch/WorkerPool.h"
 #include "platform/threads/PerProcess.h"
+#include "platform/threads/Thread.h"
 
 namespace {
 
@@ -56,6 +63,27 @@ void SerialQueue::RunAll() {
   } while (mPending.fetch_sub(1) != 1);
 }
 
+ThreadQueue::ThreadQueue(const char* label) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) throw std::system_error(errno, std::generic_category(), label);
+  mCalls.emplace(ends[1]);
+  fcntl(ends[1], F_SETFL, O_NONBLOCK);  // a full pipe calls, too
+  const auto calls = std::make_shared<Descriptor>(ends[0]);
+  std::thread([calls, work = mWork, name = std::string(label)] {
+    SetCurrentThreadName(name.c_str());
+    SetThreadPolicy(CurrentThread(), {});
+    char heard[64];
+    while (read(calls->Get(), heard, sizeof heard) != 0) {
+      while (WorkItem* item = work->Pop()) item->run(item);
+    }
+  }).detach();
+}
+
+void ThreadQueue::Push(WorkItem* item) {
+  mWork->Push(item);
+  (void)!write(mCalls->Get(), "", 1);
+}
+
 MainQueue& MainQueue::Get() { return static_cast<MainQueue&>(*DispatchMainQueue()); }
 
 void MainQueue::Push(WorkItem* item) {
@@ -85,6 +113,8 @@ const dispatch_queue_t& dispatch_get_global_queue(DispatchPriority priority) {
 dispatch_queue_t dispatch_queue_create(const char* label) {
   return std::make_shared<SerialQueue>(label, dispatch_get_global_queue(DispatchPriority::kDefault));
 }
+
+dispatch_queue_t DispatchQueueWithThread(const char* label) { return std::make_shared<ThreadQueue>(label); }
 
 void dispatch_set_target_queue(const dispatch_queue_t& queue, const dispatch_queue_t& target) {
   queue->SetTarget(target);

@@ -2,10 +2,12 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "platform/dispatch/Dispatch.h"
 #include "platform/dispatch/WorkList.h"
+#include "platform/threads/Descriptor.h"
 
 class DispatchQueue {
  public:
@@ -30,6 +32,19 @@ class SerialQueue final : public DispatchQueue, public std::enable_shared_from_t
   WorkList mWork;
   std::atomic<size_t> mPending = 0;           // whoever raises it from 0 hands the queue to the target
   std::shared_ptr<SerialQueue> mWaitingSelf;  // keeps the queue until the target runs it
+};
+
+/// Runs its items on a thread of its own. It calls the thread through a pipe: the system then lets the thread run in
+/// the place of the caller, who is about to wait, and not when another processor is free.
+class ThreadQueue final : public DispatchQueue {
+ public:
+  explicit ThreadQueue(const char* label);
+
+  void Push(WorkItem* item) override;
+
+ private:
+  const std::shared_ptr<WorkList> mWork = std::make_shared<WorkList>();  // the thread's, too
+  std::optional<Descriptor> mCalls;                                      // the thread ends when this is closed
 };
 
 /// The work of the main thread, which its run loop fetches.

@@ -6,6 +6,7 @@
 
 #include "AudioConverter/AudioConverter.h"
 #include "AudioConverter/remote/ConverterProtocol.h"
+#include "platform/dispatch/Dispatch.h"
 #include "queue/service/server/AQRemoteClient.h"
 #include "utility/ipc/XMachServer.h"
 
@@ -57,6 +58,7 @@ class RemoteConverterClient final : public XMachServer::Client,
   const ClientAllowance::Share mPlace;
   HvMutex mMutex{"RemoteConverterClient.mMutex"};
   std::unique_ptr<AudioConverterRef, Disposer> mConverter;
+  const dispatch_queue_t mFills = DispatchQueueWithThread("remote converter");
   std::atomic<bool> mIsFilling = false;
 
   bool mIsEnded = false;

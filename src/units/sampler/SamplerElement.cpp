@@ -36,32 +36,32 @@ SamplerNote* SamplerElement::FindNoteToSteal(Test&& test) const {
 }
 
 template <class Test>
-void SamplerElement::FadeOut(SamplerNote& note, Test&& test) {
-  if (note.FastReleaseVoices(test)) NoteFastReleased(note);
+void SamplerElement::FadeOut(SamplerNote& note, UInt32 frame, Test&& test) {
+  if (note.FastReleaseVoices(frame, test)) NoteFastReleased(note);
 }
 
-void SamplerElement::HandleSelfExclusive(UInt32 key) {
+void SamplerElement::HandleSelfExclusive(UInt32 key, UInt32 frame) {
   ForNotes(SynthNote::kHeldBySostenuto, [&](SamplerNote& note) {
-    if (SaturateTo<UInt32>(note.GetPitch()) == key) FadeOut(note, kAll);
+    if (SaturateTo<UInt32>(note.GetPitch()) == key) FadeOut(note, frame, kAll);
   });
 }
 
-void SamplerElement::HandleKeyExclusive(const ZoneState& zone) {
+void SamplerElement::HandleKeyExclusive(const ZoneState& zone, UInt32 frame) {
   const UInt32 group = zone.keyGroup;
   const auto isRival = [&](const ZoneState& other) {
     if ((other.keyGroup & 0xFF) != (group & 0xFF)) return false;
     return (group & kSamplerKeyGroup_AllLayers) != 0 || &other.Layer() == &zone.Layer();
   };
-  ForNotes(SynthNote::kReleased, [&](SamplerNote& note) { FadeOut(note, isRival); });
+  ForNotes(SynthNote::kReleased, [&](SamplerNote& note) { FadeOut(note, frame, isRival); });
 }
 
-void SamplerElement::HandleLayerStealing(const LayerState& layer) {
+void SamplerElement::HandleLayerStealing(const LayerState& layer, UInt32 frame) {
   SamplerNote* const note = FindNoteToSteal([&](const SamplerNote& each) { return each.CountVoices(layer) != 0; });
-  if (note) FadeOut(*note, [&](const ZoneState& zone) { return &zone.Layer() == &layer; });
+  if (note) FadeOut(*note, frame, [&](const ZoneState& zone) { return &zone.Layer() == &layer; });
 }
 
-void SamplerElement::StealAVoice() {
-  if (SamplerNote* const note = FindNoteToSteal(kAll)) FadeOut(*note, kAll);
+void SamplerElement::StealAVoice(UInt32 frame) {
+  if (SamplerNote* const note = FindNoteToSteal(kAll)) FadeOut(*note, frame, kAll);
 }
 
 UInt32 SamplerElement::CountVoices(const LayerState& layer) const {

@@ -17,14 +17,16 @@ class SamplerElement final : public SynthGroupElement {
   VoicePool* Voices() const { return mVoices; }
   void SetVoices(VoicePool* voices) { mVoices = voices; }
 
+  // What fades out does so from where the new note starts, a frame of the next slice.
+
   /// Before a note starts on the same key.
-  void HandleSelfExclusive(UInt32 key);
+  void HandleSelfExclusive(UInt32 key, UInt32 frame);
   /// Before a zone starts that belongs to an exclusive group.
-  void HandleKeyExclusive(const ZoneState& zone);
+  void HandleKeyExclusive(const ZoneState& zone, UInt32 frame);
   /// Before a layer that has as many voices as it may gets more.
-  void HandleLayerStealing(const LayerState& layer);
+  void HandleLayerStealing(const LayerState& layer, UInt32 frame);
   /// Before the voices run out.
-  void StealAVoice();
+  void StealAVoice(UInt32 frame);
 
   UInt32 CountVoices(const LayerState& layer) const;
 
@@ -34,7 +36,7 @@ class SamplerElement final : public SynthGroupElement {
   template <class Test>
   SamplerNote* FindNoteToSteal(Test&& test) const;
   template <class Test>
-  void FadeOut(SamplerNote& note, Test&& test);
+  void FadeOut(SamplerNote& note, UInt32 frame, Test&& test);
 
   const InstrumentState& mInstrument;
   VoicePool* mVoices = nullptr;

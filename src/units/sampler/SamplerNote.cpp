@@ -1,5 +1,7 @@
 #include "units/sampler/SamplerNote.h"
 
+#include <limits>
+
 #include "platform/Saturate.h"
 #include "units/sampler/SamplerElement.h"
 #include "units/sampler/state/InstrumentState.h"
@@ -22,7 +24,9 @@ bool SamplerNote::Attack(const MusicDeviceNoteParams&) {
   const SInt32 struck = Key(SaturateTo<SInt32>(GetPitch()));
   const SInt32 key = Key(struck + element.Sources().GetCoarseTuning()) + instrument.keyOffset;
   const UInt8 velocity = Key(SaturateTo<SInt32>(GetVelocity()));
-  mAmplitude = 0;
+  const UInt32 frame = GetRelativeStartFrame();
+  // Not heard yet, not the quietest: the notes of a chord take the voices of others, not each other's.
+  mAmplitude = std::numeric_limits<Float32>::max();
 
   LayerState* layers[kMostLayers];
   const UInt32 layerCount = instrument.GetMatchingLayers(Key(key), velocity, layers);
@@ -36,17 +40,17 @@ bool SamplerNote::Attack(const MusicDeviceNoteParams&) {
     count += found;
     isSelfExclusive = isSelfExclusive && layer->selfExclusive;
     const UInt32 most = layer->voiceCount;
-    if (most != kSampler_Unset && element.CountVoices(*layer) >= most) element.HandleLayerStealing(*layer);
+    if (most != kSampler_Unset && element.CountVoices(*layer) >= most) element.HandleLayerStealing(*layer, frame);
   }
-  if (isSelfExclusive) element.HandleSelfExclusive(struck);
-  if (pool.Sounding() + count > kVoiceBudget) element.StealAVoice();
+  if (isSelfExclusive) element.HandleSelfExclusive(struck, frame);
+  if (pool.Sounding() + count > kVoiceBudget) element.StealAVoice(frame);
 
   for (ZoneState* zone : std::span(zones).first(count)) {
-    if ((zone->keyGroup & 0xFF) != 0) element.HandleKeyExclusive(*zone);
+    if ((zone->keyGroup & 0xFF) != 0) element.HandleKeyExclusive(*zone, frame);
     const VoiceStart start{.struckKey = static_cast<UInt8>(struck),
                            .key = Key(key + zone->Layer().keyOffset),
                            .velocity = velocity,
-                           .frame = GetRelativeStartFrame()};
+                           .frame = frame};
     if (VoiceZone* const voice = pool.Start(*zone, start)) mVoices[mCount++] = voice;
   }
   return mCount != 0;
@@ -74,7 +78,7 @@ void SamplerNote::Release(UInt32 frame) {
 }
 
 void SamplerNote::FastRelease(UInt32 frame) {
-  for (VoiceZone* voice : Voices()) voice->FastRelease();
+  for (VoiceZone* voice : Voices()) voice->FastRelease(frame);
   SynthNote::FastRelease(frame);
 }
 

@@ -19,11 +19,11 @@ class SamplerNote final : public SynthNote {
 
   /// Fades out the voices that the test accepts. Returns whether that ends the whole note.
   template <class Test>
-  bool FastReleaseVoices(Test&& test) {
+  bool FastReleaseVoices(UInt32 frame, Test&& test) {
     bool isWhole = true, isChanged = false;
     for (VoiceZone* voice : Voices()) {
       if (!voice->IsFastReleased() && test(voice->Zone())) {
-        voice->FastRelease();
+        voice->FastRelease(frame);
         isChanged = true;
       }
       isWhole = isWhole && voice->IsFastReleased();

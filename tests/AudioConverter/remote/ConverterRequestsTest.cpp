@@ -39,6 +39,7 @@ constexpr auto kCallbacks = MessageProtocol<Serves<ProvideInput, HandleProvideIn
 class RawClient {
  public:
   RawClient() {
+    sDialogue = {};
     mPort.CreateMachPort();
     mach_port_t server = kNoPort;
     EXPECT_EQ(bootstrap_look_up(kAudioConverterServerName, &server), kPort_OK);
@@ -173,6 +174,17 @@ TEST_F(ConverterRequests, BelievesNothingThatAClientSaysOfItsInput) {
   ASSERT_EQ(truncate(name, 0), 0);
   EXPECT_EQ(fill(), kRefused);
   EXPECT_EQ(ConverterServerRig::Ask("count"), "1 0");
+}
+
+TEST_F(ConverterRequests, ServesOthersWhileManyFillsWaitForASilentClient) {
+  RawClient silent;
+  for (int i = 0; i < 300; ++i) {
+    ASSERT_EQ(silent.New(CodedFormat(kFormatID_AMR), SampleFormat()), 0);
+    EXPECT_EQ(silent.Send<Ask::FillBuffer>({silent.converter, 400, 100, 0, 5}), 0);
+  }
+  RawClient other;
+  ASSERT_EQ(other.New(CodedFormat(kFormatID_AMR), SampleFormat()), 0);
+  EXPECT_EQ(other.Fill({other.converter, 400, 100, 0, 6}), 0);  // long before the server gives the others up
 }
 
 }  // namespace

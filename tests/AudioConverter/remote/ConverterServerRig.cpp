@@ -5,9 +5,11 @@
 
 #include "AudioConverter/remote/AudioConverterServer.h"
 #include "Sonorix/AudioQueueServer.h"
+#include "Sonorix/MediaServer.h"
 
 ConverterServerRig::ConverterServerRig() {
   setenv("SONORIX_RUNTIME_DIR", (mFolder / "run").c_str(), 1);
+  setenv("SONORIX_DEVICE", "null", 1);
   setenv("SONORIX_ENTITLEMENTS", (mFolder / "grants").c_str(), 1);
   Grant("<key>quorvel.halvane.allow-amr-decode</key><true/><key>quorvel.halvane.allow-amr-encode</key><true/>");
   RegisterCodecs();
@@ -36,7 +38,7 @@ void ConverterServerRig::StartServer() {
 /// Reads commands: "interrupt PROCESS COMMAND", "stop" and "count", for the converters and the hardware codecs in use.
 PEER(ConverterServer) {
   RegisterCodecs();
-  if (AudioQueueServerInit(nullptr, nullptr) != 0) return 1;
+  if (MediaServerStart(nullptr) != 0) return 1;
   std::cout << "ready" << std::endl;
   for (std::string line; std::getline(std::cin, line);) {
     std::istringstream words(line);
@@ -47,7 +49,7 @@ PEER(ConverterServer) {
       words >> process >> interruption;
       std::cout << SonorixServerHandleInterruption(process, interruption, nullptr) << std::endl;
     } else if (command == "stop") {
-      AudioQueueServerTeardown();
+      MediaServerStop();
       std::cout << "stopped" << std::endl;
     } else {
       std::cout << AudioConverterServer::Instance()->GetClients().size() << " " << ToyCodec::sAcquired << std::endl;

@@ -42,7 +42,8 @@ TEST(DispatchThreads, BlockedFunctionsDoNotKeepOthersWaiting) {
   for (int i = 0; i < kBlocked; ++i) ASSERT_TRUE(dispatch_semaphore_wait(ended, 30'000'000'000));
 }
 
-TEST(DispatchThreads, SerialQueueKeepsTheOrderAndOutlivesItsOwner) {
+/// Adds functions from several threads; nobody holds the queue by the time they run.
+void CheckOrder(dispatch_queue_t queue) {
   constexpr int kThreads = 4;
   constexpr int kFunctions = 5000;
   struct {
@@ -51,25 +52,29 @@ TEST(DispatchThreads, SerialQueueKeepsTheOrderAndOutlivesItsOwner) {
     int count = 0;
   } seen;
   const auto done = dispatch_semaphore_create(0);
-  {
-    auto queue = dispatch_queue_create("test");
-    dispatch_set_target_queue(queue, dispatch_get_global_queue(DispatchPriority::kHigh));
-    std::vector<std::thread> threads;
-    for (int thread = 0; thread < kThreads; ++thread) {
-      threads.emplace_back([&, thread, queue] {
-        for (int i = 1; i <= kFunctions; ++i) {
-          dispatch_async(queue, [&, thread, i] {
-            if (seen.last[thread] != i - 1) ++seen.outOfOrder;
-            seen.last[thread] = i;
-            if (++seen.count == kThreads * kFunctions) dispatch_semaphore_signal(done);
-          });
-        }
-      });
-    }
-    for (auto& thread : threads) thread.join();
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < kThreads; ++thread) {
+    threads.emplace_back([&, thread, queue] {
+      for (int i = 1; i <= kFunctions; ++i) {
+        dispatch_async(queue, [&, thread, i] {
+          if (seen.last[thread] != i - 1) ++seen.outOfOrder;
+          seen.last[thread] = i;
+          if (++seen.count == kThreads * kFunctions) dispatch_semaphore_signal(done);
+        });
+      }
+    });
   }
+  queue.reset();
+  for (auto& thread : threads) thread.join();
   dispatch_semaphore_wait(done);
   EXPECT_EQ(seen.outOfOrder, 0);
+}
+
+TEST(DispatchThreads, SerialQueuesKeepTheOrderAndOutliveTheirOwners) {
+  auto queue = dispatch_queue_create("test");
+  dispatch_set_target_queue(queue, dispatch_get_global_queue(DispatchPriority::kHigh));
+  CheckOrder(std::move(queue));
+  CheckOrder(DispatchQueueWithThread("test"));
 }
 
 TEST(DispatchSemaphore, WaitsEndWithTheirTime) {

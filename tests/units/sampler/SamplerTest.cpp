@@ -216,6 +216,7 @@ TEST_F(SamplerTest, StatesBringTheSameSamplesBack) {
 TEST_F(SamplerTest, StopsGiveAllVoicesBack) {
   Signal first;
   for (int i = 0; i < 200; ++i) {
+    Controller(1, 127);  // the notes tremble
     for (UInt32 key = 60; key < 64; ++key) Send(0x90, key, 100);
     const Signal signal = Render(1024);
     if (i == 0) first = signal;
@@ -230,7 +231,7 @@ TEST_F(SamplerTest, NotesMakeRoomForOthers) {
   struct Case {
     const char* name;
     std::function<void()> prepare;
-    std::vector<UInt32> keys;
+    std::vector<std::vector<UInt32>> chords;
     std::vector<UInt32> sounding;
   };
   const auto setZone = [&](UInt32 property, UInt32 value, UInt32 zone = 0) {
@@ -240,31 +241,31 @@ TEST_F(SamplerTest, NotesMakeRoomForOthers) {
     EXPECT_EQ(mUnit.Set(property, value, kSamplerScope_Layer), 0);
   };
   const Case cases[] = {
-      {"the same key", [] {}, {60, 62, 60}, {60, 62}},
+      {"the same key", [] {}, {{60}, {62}, {60}}, {60, 62}},
       {"as many as the unit may have",
-       [&] { EXPECT_EQ(mUnit.Set(kSamplerProperty_VoiceCount, 2u), 0); },
-       {60, 61, 62},
-       {61, 62}},
+       [&] { EXPECT_EQ(mUnit.Set(kSamplerProperty_VoiceCount, 3u), 0); },
+       {{60, 61, 62}, {63, 64, 65}},
+       {63, 64, 65}},
       {"as many as the layer may have",
        [&] {
          EXPECT_EQ(mUnit.Set(kSamplerProperty_VoiceCount, 32u), 0);
          setLayer(kSamplerProperty_VoiceCount, 2);
        },
-       {60, 61, 62},
+       {{60}, {61}, {62}},
        {61, 62}},
       {"an exclusive group",
        [&] {
          setLayer(kSamplerProperty_VoiceCount, kSampler_Unset);
          setZone(kSamplerProperty_KeyGroup, 5);
        },
-       {60, 61},
+       {{60}, {61}},
        {61}},
   };
-  for (const auto& [name, prepare, keys, sounding] : cases) {
+  for (const auto& [name, prepare, chords, sounding] : cases) {
     Silence();
     prepare();
-    for (const UInt32 key : keys) {
-      Send(0x90, key, 100);
+    for (const auto& chord : chords) {
+      for (const UInt32 key : chord) Send(0x90, key, 100);
       Render(1024);
     }
     const auto velocities = mUnit.Get<std::array<UInt32, 128>>(kSamplerProperty_KeyVelocities);
@@ -275,6 +276,15 @@ TEST_F(SamplerTest, NotesMakeRoomForOthers) {
     EXPECT_EQ(found, sounding) << name;
     EXPECT_EQ(SoundingNotes(), sounding.size()) << name;
   }
+}
+
+/// However long the slice is.
+TEST_F(SamplerTest, AKeyStruckAgainLeavesNoGap) {
+  Send(0x90, 69, 127);
+  Render(1024, 1024);
+  Send(0x90, 69, 127, 700);
+  const Signal signal = Render(1024, 1024);
+  for (size_t i = 0; i + 100 < signal.size(); i += 50) EXPECT_GT(Peak(std::span(signal).subspan(i, 100)), 0.2f) << i;
 }
 
 TEST_F(SamplerTest, KeysGateNotesAsTheLayerSays) {

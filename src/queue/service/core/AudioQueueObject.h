@@ -9,7 +9,6 @@
 #include "queue/service/core/AudioQueueKeeper.h"
 #include "queue/service/core/CodecChoice.h"
 #include "queue/service/core/IONodeConnection.h"
-#include "utility/LevelMeters.h"
 #include "queue/service/core/QueueClock.h"
 #include "queue/service/core/QueueDecoder.h"
 #include "queue/service/core/QueueEncoder.h"
@@ -18,6 +17,7 @@
 #include "queue/service/core/WorkQueue.h"
 #include "realtime/RenderGate.h"
 #include "utility/HvMutex.h"
+#include "utility/LevelMeters.h"
 
 /// One audio queue in the media server. Three kinds of threads meet in it:
 ///

@@ -27,6 +27,8 @@ class RemoteIOClient final : public XMachServer::Client, public std::enable_shar
   void Start(mach_port_t ioPort);
   /// No call of the unit is in progress afterwards.
   void Stop();
+  /// The same a little later, without the lock: for the thread that the cycle in progress waits for.
+  void StopSoon();
   /// For good.
   void End();
   bool HasEnded() const { return mHasEnded; }
@@ -85,7 +87,6 @@ class RemoteIOClient final : public XMachServer::Client, public std::enable_shar
   void HardwareFormatChanged();
   void AdaptToHardwareFormat(UInt32 serial);
   void AnnounceFormats(UInt32 serial);
-  void UpdateCycleRate();
 
   // On the I/O thread.
   void PerformInput(const XAudioTimeStamp& time, UInt32 frames);
@@ -104,10 +105,9 @@ class RemoteIOClient final : public XMachServer::Client, public std::enable_shar
   VoiceParameters mVoiceParameters;
   std::unique_ptr<VoiceClient> mVoiceClient;
 
-  // These two change only while nothing runs.
-  PortReference mIOPort;
-  Float64 mCycleRate = 0;
+  PortReference mIOPort;  // changes only while nothing runs
   bool mIsSuspended = false;
+  std::atomic<bool> mStopsSoon{false};
 
   std::atomic<UInt32> mFormatSerial{0};
   std::atomic<bool> mIsFormatPending{false};

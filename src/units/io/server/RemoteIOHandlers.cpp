@@ -101,8 +101,13 @@ OSStatus HandleStopIO(ClientRecord client, const StopIO::In&) {
   return kNoError;
 }
 
+/// The server's own units call this inside their cycle, which a stop would wait for. The host does not hear of them.
 OSStatus HandleStopIOAsync(ClientRecord client, const StopIOAsync::In&) {
-  StopClient(*client);
+  if (client->GetProcessID() == getpid()) {
+    client->StopSoon();
+  } else {
+    StopClient(*client);
+  }
   return kNoError;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Sonorix/AudioQueueServer.h"
 #include "platform/threads/PerProcess.h"
+#include "units/io/RIOServer.h"
 #include "units/io/server/RemoteIOHandlers.h"
 #include "utility/XLog.h"
 
@@ -50,17 +51,19 @@ void Deactivate(RemoteIOClient& client) {
   client.ReportState(kClientPlayState_Stopped);
 }
 
+OSStatus StartOn(const std::shared_ptr<RunLoop>& loop) {
+  const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] {
+    RemoteIOServer::Start(loop);
+    return kNoError;
+  });
+  if (status != kNoError) XLog::Log(3, "AURemoteIOServerInit: failed: %d", static_cast<int>(status));
+  return status;
+}
+
 }  // namespace
 
 const MediaServerService kRemoteIOService = {
-    .start =
-        [](const std::shared_ptr<RunLoop>& loop) {
-          const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] {
-            RemoteIOServer::Start(loop);
-            return kNoError;
-          });
-          if (status != kNoError) XLog::Log(3, "AURemoteIOServerInit: failed: %d", static_cast<int>(status));
-        },
+    .start = [](const std::shared_ptr<RunLoop>& loop) { StartOn(loop); },
     .stop = RemoteIOServer::End,
     .mute = [](SInt32 process,
                bool mute) { ForEachOpenClientOf(process, [=](RemoteIOClient& client) { client.SetMuted(mute); }); },
@@ -108,6 +111,7 @@ void RemoteIOServer::End() {
     server->RemoveMachClient(*client);
     EndClient(*client);
   }
+  RIOServer::Get().ServerPortDied(getpid());
 }
 
 RemoteIOServer::RemoteIOServer(OSStatus& status)
@@ -130,13 +134,7 @@ void RemoteIOServer::ClientDied(const std::shared_ptr<Client>& client) {
 SInt32 AURemoteIOServerInit(QLRunLoopRef runLoop) {
   const auto loop = RunLoop::FromRef(runLoop);
   if (!loop) return kParameterError;
-  return CatchStatus(-1, -1,
-                     [&] {
-                       RemoteIOServer::Start(loop);
-                       return kNoError;
-                     }) == kNoError
-             ? kNoError
-             : -1;
+  return StartOn(loop) == kNoError ? 0 : -1;
 }
 
 SInt32 AURemoteIOServerSetActive(void) { return kNoError; }

@@ -13,7 +13,11 @@ class LPFilter {
 
   /// The cutoff is in Hz, the resonance in dB.
   void Set(Float32 cutoff, Float32 resonance);
-  void ClearHistory() { mHistory = {}; }
+  /// Before other sound than what it has filtered so far.
+  void Reset() {
+    mHistory = {};
+    mCutoff = 0;
+  }
 
   /// Whether the cutoff was another one at the last call. Then the next change must come soon.
   bool IsMoving() const { return mIsMoving; }

@@ -20,6 +20,7 @@ void VoiceLFO::Start(Inputs inputs) {
   mDelayLeft = SaturateTo<UInt32>(seconds * mSampleRate);
   mPhase = 0;
   SetRate(inputs[1]);
+  Run(0);
 }
 
 void VoiceLFO::SetRate(Float32 octaves) {

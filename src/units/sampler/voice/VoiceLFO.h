@@ -13,7 +13,11 @@ class VoiceLFO {
   using Inputs = std::span<const Float32, kInputs>;
 
   /// Before a new note.
-  void Reset() { mRateOctaves = 0; }
+  void Reset() {
+    mRateOctaves = mPhase = 0;
+    mDelayLeft = 0;
+    mOutput = 0.5f;
+  }
   /// Takes over the state's settings, also while it sounds.
   void Configure(const LFOState& state, Float32 sampleRate);
   void Start(Inputs inputs);

@@ -5,7 +5,6 @@
 namespace {
 
 constexpr UInt32 kMostConnections = 256;  // of a layer: as many as have numbers of their own
-constexpr UInt32 kUnitParameters = 4;     // which move every voice
 
 constexpr UInt32 KindOf(UInt32 elementID) { return elementID & 0xF0000000; }
 constexpr UInt32 ParameterOf(UInt32 destination) { return destination & 0x0FF00000; }
@@ -54,7 +53,8 @@ const Modulator* Find(std::span<const Modulator> modulators, UInt32 elementID) {
 }  // namespace
 
 /// Uses all memory once, so that the system has it ready when notes start.
-VoiceNetwork::VoiceNetwork() : mConnections(kMostConnections + kUnitParameters, Connection(mKey, nullptr, {}, kNone)) {
+VoiceNetwork::VoiceNetwork()
+    : mConnections(kMostConnections + VoicePool::kUnitParameters, Connection(mKey, nullptr, {}, kNone)) {
   mConnections.clear();
 }
 

@@ -21,9 +21,9 @@ bool VoiceZone::Start(ZoneState& zone, const VoicePool& pool, const VoiceStart& 
   zone.AddView(*this);
 
   mNetwork.Reset(start);
-  mFilter.ClearHistory();
+  mFilter.Reset();
   mStartIn = start.frame;
-  mReleaseIn = kNever;
+  mReleaseIn = mFadeIn = kNever;
   mIsReleased = mIsFastReleased = false;
 
   const bool canPlay = ReadSettings() && StartSample();
@@ -61,7 +61,7 @@ void VoiceZone::Update(UInt32 property) {
 bool VoiceZone::ApplyChanges() {
   if (mChanges.load(std::memory_order_relaxed) == 0) return true;
   if (mChanges.exchange(0) & kSound) return false;
-  if (!mZone->IsEnabled() && !mIsFastReleased) FastRelease();
+  if (!mZone->IsEnabled() && !mIsFastReleased) FastRelease(0);
   return ReadSettings() && mOscillator.SetPath(ReadPath());
 }
 
@@ -86,7 +86,7 @@ bool VoiceZone::ReadSettings() {
   mFixedPan = (zone.pan + layer.pan + instrument.pan + global.pan + layer.Amplifier().pan) / 200;
 
   const bool wasFiltered = std::exchange(mIsFiltered, layer.Filter().IsEnabled());
-  if (!wasFiltered) mFilter.ClearHistory();
+  if (!wasFiltered) mFilter.Reset();
   mCutoff = layer.Filter().cutoff;
   mResonance = layer.Filter().resonance;
 
@@ -128,9 +128,9 @@ void VoiceZone::FollowNetwork() {
   if (mIsFiltered) mFilter.Set(mCutoff * std::exp2(mNetwork[kCutoff] / 1200), mResonance + mNetwork[kResonance]);
 }
 
-void VoiceZone::FastRelease() {
+void VoiceZone::FastRelease(UInt32 frame) {
   mIsFastReleased = true;
-  mNetwork.FastRelease();
+  mFadeIn = std::min(mFadeIn, frame);
 }
 
 /// With the frames of the slice that are left to wait. Returns how many these are now.
@@ -154,7 +154,7 @@ bool VoiceZone::IsHeld() const { return mNetwork.Loudness() ? mNetwork.Loudness(
 /// Whether the envelopes, or what stands for them, have brought the note to its end.
 bool VoiceZone::IsOver() const {
   if (mNetwork.Loudness()) return mNetwork.Loudness()->IsOff();
-  return mIsFastReleased || (mIsReleased && mGateMode == kSamplerGate_UntilRelease);
+  return (mIsFastReleased && mFadeIn == kNever) || (mIsReleased && mGateMode == kSamplerGate_UntilRelease);
 }
 
 UInt32 VoiceZone::RunFrames(UInt32 frames) const {
@@ -173,13 +173,18 @@ bool VoiceZone::Process(UInt32 frames, std::span<AudioBufferList* const> outputs
   if (mGateMode == kSamplerGate_FromRelease && !mIsReleased) return !mIsFastReleased;
 
   while (done < frames) {
-    const UInt32 count = RunFrames(frames - done);
+    if (mFadeIn <= done) {
+      mFadeIn = kNever;
+      mNetwork.FastRelease();
+    }
+    const UInt32 count = RunFrames(std::min(frames, mFadeIn) - done);
     mNetwork.Run(count);
     FollowNetwork();
     if (mLeavesLoop && mIsReleased && !IsHeld()) mOscillator.LeaveLoop();
     if (!Render(*outputs[mOutput], done, count) || IsOver()) return false;
     done += count;
   }
+  if (mFadeIn != kNever) mFadeIn -= std::min(mFadeIn, frames);
   return true;
 }
 

@@ -13,10 +13,11 @@ class VoiceZone final : StateView {
   bool Start(ZoneState& zone, const VoicePool& pool, const VoiceStart& start);
   void End();
 
-  /// The frame counts from the next slice.
+  // The frames count from the next slice.
+
   void Release(UInt32 frame) { mReleaseIn = frame; }
   /// Fades out within milliseconds.
-  void FastRelease();
+  void FastRelease(UInt32 frame);
 
   /// Adds the next frames to the zone's output. Returns whether there will be more.
   bool Process(UInt32 frames, std::span<AudioBufferList* const> outputs);
@@ -71,6 +72,7 @@ class VoiceZone final : StateView {
   Float32 mGains[2] = {};  // at the end of what has been rendered
   UInt32 mStartIn = 0;     // frames, as the next one
   UInt32 mReleaseIn = kNever;
+  UInt32 mFadeIn = kNever;
   bool mIsReleased = false;
   bool mIsFastReleased = false;
 };
