@@ -127,6 +127,26 @@ TEST(Distortion, EchoesAndOutlivesAnyParameter) {
   }
 }
 
+TEST(Distortion, CarriersRunOnFromSliceToSlice) {
+  const std::vector<Float32> tone = Tone(0.01, 4096, 0.5);
+  const auto play = [&](UInt32 slice) {
+    const Unit unit = OpenMonoEffect(kUnitSubtype_Distortion, {});
+    EXPECT_EQ(unit.Set(kUnitProperty_PresentPreset, AUPreset{18, nullptr}), 0);
+    return ProcessMono(unit, tone, slice);
+  };
+  EXPECT_EQ(play(512), play(1024));
+}
+
+TEST(Distortion, ShortestDelaysDoNotEchoLate) {
+  const Unit unit = OpenMonoEffect(kUnitSubtype_Distortion, {}, 8000);
+  ASSERT_EQ(unit.Set(kUnitProperty_PresentPreset, AUPreset{14, nullptr}), 0);
+  AudioUnitSetParameter(unit, kDistortionParameter_Delay, kUnitScope_Global, 0, 0.1f, 0);
+  ProcessMono(unit, std::vector<Float32>(8000));
+  std::vector<Float32> click(8000);
+  click[0] = 0.5f;
+  EXPECT_LT(Peak(ProcessMono(unit, click), 4000), 1e-4f);
+}
+
 /// What effects leave of a sound is not silence, however long it lasts.
 TEST(Effects, DoNotCallTheirEchoesSilence) {
   const Unit echo = OpenMonoEffect(kUnitSubtype_Distortion, {});
