@@ -42,6 +42,11 @@ TEST(PeakLimiter, OnlyDelaysQuietSound) {
   for (size_t i = 88; i < output.size(); ++i) ASSERT_EQ(output[i], noise[i - 88]) << i;
   EXPECT_EQ(unit.Parameter(kLimiterParameter_LimitingAmount), 0);
 
+  // However the attack is written: the thousandth part of a second has no exact value.
+  AudioUnitSetParameter(unit, kLimiterParameter_AttackTime, kUnitScope_Global, 0, 0.01f, 0);
+  const std::vector<Float32> later = ProcessMono(unit, noise);
+  for (size_t i = 441; i < later.size(); ++i) ASSERT_EQ(later[i], noise[i - 441]) << i;
+
   // An attack from nowhere is as long as the longest one.
   AudioUnitSetParameter(unit, kLimiterParameter_AttackTime, kUnitScope_Global, 0, 1e9f, 0);
   EXPECT_FLOAT_EQ(unit.Get<Float64>(kUnitProperty_Latency), 0.03);
@@ -79,13 +84,14 @@ TEST(DynamicsProcessor, BendsLoudSoundUnderTheHeadroomAndKeepsQuietSound) {
   }
 }
 
-TEST(DynamicsProcessor, HearsAgainAfterOneWildSample) {
+TEST(DynamicsProcessor, HearsAgainAfterWildSamples) {
   const Unit unit = OpenMonoEffect(kUnitSubtype_DynamicsProcessor, {});
-  for (const Float32 wild : {1e9f, INFINITY, NAN}) {
+  for (const Float32 wild : {1e9f, 1.5e19f, INFINITY, NAN}) {
     std::vector<Float32> tone = Tone(0.015625, 44100, 0.5);
     const Float32 expected = Peak(ProcessMono(unit, tone), 40000);
-    tone[100] = wild;
+    std::fill_n(&tone[100], 5, wild);
     EXPECT_NEAR(Peak(ProcessMono(unit, tone), 40000), expected, 1e-3) << wild;
+    EXPECT_NEAR(unit.Parameter(kDynamicsParameter_InputLevel), -6.02, 0.1) << wild;
   }
 }
 
