@@ -102,10 +102,11 @@ class Writer {
   }
 
   void Date(Float64 time) {
+    if (!(time > -6e10 && time < 3e11)) throw QLNotWritable();
     const auto seconds = static_cast<time_t>(time);
     tm date;
     char text[64];
-    if (!(time > -6e10 && time < 3e11) || !gmtime_r(&seconds, &date)) throw QLNotWritable();
+    if (!gmtime_r(&seconds, &date)) throw QLNotWritable();
     std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &date);
     Element("date", text);
   }

@@ -12,8 +12,6 @@ namespace {
 
 using namespace AudioConverterIPC;
 
-constexpr UInt32 kConverterProperty_Description = SONORIX_4CC("rdsc");  // QLStringRef
-
 /// A client's converter, locked for one request.
 class OpenConverter {
  public:
@@ -85,7 +83,7 @@ OSStatus HandleGetPropertyInfo(OpenConverter converter, const GetPropertyInfo::I
 }
 
 std::vector<UInt8> CopyProperty(AudioConverterRef converter, UInt32 propertyID, UInt32 capacity) {
-  if (propertyID == kConverterProperty_Description) {
+  if (propertyID == kConverterProperty_ServerDescription) {
     const QLStringRef text = QLStringCreateWithUTF8(HvFormatter::InitHvShowable(converter, "AudioConverter"));
     const auto* bytes = reinterpret_cast<const UInt8*>(&text);
     return {bytes, bytes + sizeof text};

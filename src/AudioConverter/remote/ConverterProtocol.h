@@ -4,6 +4,8 @@
 #include "utility/ipc/SharedAudioBufferList.h"
 
 inline constexpr const char* kAudioConverterServerName = "quorvel.audio.AudioConverterServer";
+/// QLStringRef: the steps of the converter in the server, for people.
+inline constexpr UInt32 kConverterProperty_ServerDescription = SONORIX_4CC("rdsc");
 
 #pragma pack(push, 4)
 

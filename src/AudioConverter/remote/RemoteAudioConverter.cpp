@@ -19,7 +19,6 @@ namespace {
 
 using namespace AudioConverterCallbacks;
 
-constexpr UInt32 kConverterProperty_Description = SONORIX_4CC("rdsc");  // QLStringRef: of the converter in the server
 constexpr OSType kHardwareManufacturer = SONORIX_4CC("qvhw");
 constexpr OSStatus kTooManyPackets = StatusCC("pkc?");
 
@@ -120,7 +119,7 @@ void RemoteAudioConverter::PrintObject(FILE* file) {
   std::fprintf(file, "RemoteAudioConverter %p (%p):\n", static_cast<void*>(GetRef()), static_cast<void*>(this));
   QLStringRef description = nullptr;
   UInt32 size = sizeof description;
-  if (GetProperty(kConverterProperty_Description, size, &description) != kNoError) return;
+  if (GetProperty(kConverterProperty_ServerDescription, size, &description) != kNoError) return;
   const QLRef owned = QLRef::Adopt(description);
   WriteLinesIndented(file, HvQLString::GetText(description, kQLEncoding_UTF8).c_str(), "    ");
 }

@@ -5,6 +5,7 @@
 #include "Sonorix/AudioCodec.h"
 #include "Sonorix/AudioQueue.h"
 #include "platform/dispatch/Dispatch.h"
+#include "queue/service/core/AQConverterOrCodec.h"
 #include "queue/service/core/SessionCallbacks.h"
 #include "utility/MediaServer.h"
 #include "utility/XLog.h"
@@ -16,7 +17,6 @@ using namespace AudioConverterCallbacks;
 
 constexpr UInt64 kMostBlockBytes = 256 << 20;
 constexpr UInt32 kMostChannels = 64;
-constexpr UInt32 kConverterProperty_HardwareName = SONORIX_4CC("hwrz");  // QLStringRef; null for software
 
 /// What the application leaves open is 0.
 HvStreamBasicDescription CheckClientFormat(const HvStreamBasicDescription& format) {
@@ -54,7 +54,7 @@ bool RunsInHardware(AudioConverterRef converter) {
   QLStringRef name = nullptr;
   UInt32 size = sizeof name;
   const bool isHardware =
-      AudioConverterGetProperty(converter, kConverterProperty_HardwareName, &size, &name) == kNoError && name;
+      AudioConverterGetProperty(converter, kCodecRequest_HardwareName, &size, &name) == kNoError && name;
   if (isHardware) QLRelease(name);
   return isHardware;
 }

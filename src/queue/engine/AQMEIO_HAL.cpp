@@ -173,7 +173,8 @@ void AQMEIO_HAL::PerformInput(const AudioBufferList& list, const AudioTimeStamp&
   ForEachStream(mInputStreams, Buffers(list), [&](IOStream& stream, std::span<const AudioBuffer> buffers) {
     AQMEIOClient* const client = stream.client;
     if (client && stream.IsConnected() && stream.Fits(buffers)) {
-      mCycleFrames = stream.PerformInput(*client, buffers, time);
+      mCycleFrames = stream.FramesOf(buffers[0]);
+      stream.PerformInput(*client, buffers, time);
     }
   });
 }
@@ -182,7 +183,8 @@ void AQMEIO_HAL::PerformOutput(AudioBufferList& list, const AudioTimeStamp& time
   ForEachStream(mOutputStreams, Buffers(list), [&](IOStream& stream, std::span<AudioBuffer> buffers) {
     AQMEIOClient* const client = stream.client;
     if (client && stream.IsConnected() && stream.Fits(buffers)) {
-      mCycleFrames = stream.PerformOutput(*client, buffers, time);
+      mCycleFrames = stream.FramesOf(buffers[0]);
+      stream.PerformOutput(*client, buffers, time);
     } else {
       Silence(buffers);
     }

@@ -117,8 +117,8 @@ AudioBufferList* AQMEIO_HAL::IOStream::PrepareClientBuffers(UInt32 frames) {
   return &mClientBuffers.List();
 }
 
-UInt32 AQMEIO_HAL::IOStream::PerformInput(AQMEIOClient& to, std::span<const AudioBuffer> buffers,
-                                          const AudioTimeStamp& time) {
+void AQMEIO_HAL::IOStream::PerformInput(AQMEIOClient& to, std::span<const AudioBuffer> buffers,
+                                        const AudioTimeStamp& time) {
   StackBufferList list(buffers);
   const UInt32 frames = FramesOf(buffers[0]);
   if (!mConverter) {
@@ -128,11 +128,10 @@ UInt32 AQMEIO_HAL::IOStream::PerformInput(AQMEIOClient& to, std::span<const Audi
       to.IO_PerformInput(frames, *converted, time);
     }
   }
-  return frames;
 }
 
-UInt32 AQMEIO_HAL::IOStream::PerformOutput(AQMEIOClient& from, std::span<AudioBuffer> buffers,
-                                           const AudioTimeStamp& time) {
+void AQMEIO_HAL::IOStream::PerformOutput(AQMEIOClient& from, std::span<AudioBuffer> buffers,
+                                         const AudioTimeStamp& time) {
   StackBufferList list(buffers);
   const UInt32 frames = FramesOf(buffers[0]);
   UInt32 result = AQMEIOClient::kOutput_Nothing;
@@ -149,7 +148,6 @@ UInt32 AQMEIO_HAL::IOStream::PerformOutput(AQMEIOClient& from, std::span<AudioBu
   if (!(result & AQMEIOClient::kOutput_HasData)) {
     for (AudioBuffer& buffer : buffers) buffer.dataByteSize = 0;
   }
-  return frames;
 }
 
 void AQMEIO_HAL::IOStream::DebugPrint(FILE* file, UInt32 index) const {

@@ -28,8 +28,9 @@ class AQMEIO_HAL::IOStream {
 
   UInt32 BufferCount() const { return std::max(mFormat.NumberBuffers(), 1u); }
   bool Fits(std::span<const AudioBuffer> buffers) const;
-  UInt32 PerformInput(AQMEIOClient& client, std::span<const AudioBuffer> buffers, const AudioTimeStamp& time);
-  UInt32 PerformOutput(AQMEIOClient& client, std::span<AudioBuffer> buffers, const AudioTimeStamp& time);
+  UInt32 FramesOf(const AudioBuffer& buffer) const;
+  void PerformInput(AQMEIOClient& client, std::span<const AudioBuffer> buffers, const AudioTimeStamp& time);
+  void PerformOutput(AQMEIOClient& client, std::span<AudioBuffer> buffers, const AudioTimeStamp& time);
 
   void DebugPrint(FILE* file, UInt32 index) const;
 
@@ -41,7 +42,6 @@ class AQMEIO_HAL::IOStream {
   static OSStatus NewConverter(const HvStreamBasicDescription& source, const HvStreamBasicDescription& destination,
                                Converter& outConverter);
 
-  UInt32 FramesOf(const AudioBuffer& buffer) const;
   /// The client's own buffers, for that many frames. Null when there is no room for them.
   AudioBufferList* PrepareClientBuffers(UInt32 frames);
 

@@ -20,9 +20,11 @@ class RIOServer final : public XRemoteMachServer {
   /// The unit with that port for notices, which stays while it serves them; or null.
   AURemoteIO* FindAU(mach_port_t callbackPort);
 
+  /// Also when this process's own server ends.
+  void ServerPortDied(SInt32 processID) override;
+
  private:
   SInt32 Introduce(const MessageTarget& server) override;
-  void ServerPortDied(SInt32 processID) override;
 
   std::mutex mUnitsLock;
   std::vector<AURemoteIO*> mUnits;

@@ -136,6 +136,7 @@ AUAudioFilePlayer::~AUAudioFilePlayer() = default;
 // Lifecycle
 
 void AUAudioFilePlayer::Initialize() {
+  if (mIsEnding) Throw(kUnitError_CannotDoInCurrentContext);
   const HvStreamBasicDescription& format = Output(0).GetStreamFormat();
   mSlices.clear();
   for (UInt32 i = 0; i < kSmallSlices; ++i) mSlices.emplace_back(*this, format, kSmallSliceFrames);
@@ -167,12 +168,14 @@ void AUAudioFilePlayer::Reset(UInt32 scope, UInt32 element) {
 }
 
 void AUAudioFilePlayer::Cleanup() {
-  const AudioFileMgr files = std::exchange(mFileMgr, {});  // completions can schedule nothing any more
+  const bool wasEnding = std::exchange(mIsEnding, true);  // completions call this, too
   StopReading();
-  AFPReadThread* const thread = std::exchange(mReadThread, nullptr);
+  AFPReadThread* const thread = std::exchange(mReadThread, nullptr);  // they can schedule nothing any more
   AUScheduledSoundPlayer::Cleanup();
   if (thread) thread->Leave();
   mSlices.clear();
+  mFileMgr = {};
+  mIsEnding = wasEnding;
 }
 
 // Files
@@ -236,7 +239,7 @@ void AUAudioFilePlayer::SetLayout(const HvAudioChannelLayout& layout) {
 // Regions
 
 void AUAudioFilePlayer::QueueRegion(ScheduledAudioFileRegion region) {
-  if (!IsInitialized()) Throw(kUnitError_Uninitialized);
+  if (!mReadThread) Throw(kUnitError_Uninitialized);
   AFPAudioFileInfo* const file = mFileMgr.FindFile(region.file);
   if (!file) std::fputs("invalid file region\n", stderr);
   if (!file || std::isnan(region.timeStamp.sampleTime)) Throw(kUnitError_InvalidPropertyValue);
@@ -255,7 +258,7 @@ void AUAudioFilePlayer::QueueRegion(ScheduledAudioFileRegion region) {
 }
 
 void AUAudioFilePlayer::WaitForFrames(UInt32 frames) {
-  if (!IsInitialized()) Throw(kUnitError_Uninitialized);
+  if (!mReadThread) Throw(kUnitError_Uninitialized);
   if (frames == 0) frames = 2 * kLargeSliceFrames;
   // Meanwhile completions may schedule further regions.
   while (mReadEnd < frames && mReadThread && mReadThread->IsBusyFor(*this)) LetOthersCall();

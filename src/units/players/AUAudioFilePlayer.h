@@ -76,6 +76,7 @@ class AUAudioFilePlayer final : public AUScheduledSoundPlayer {
   QLRef mPersistentState;
 
   AFPReadThread* mReadThread = nullptr;  // while the unit is initialized
+  bool mIsEnding = false;                // during Cleanup: its completions cannot initialize the unit again
   std::mutex mRegionsLock;               // of the list; the regions in it are the read thread's
   std::list<Region> mRegions;            // by their times
   std::list<Slice> mSlices;              // the small ones first

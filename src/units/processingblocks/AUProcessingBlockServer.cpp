@@ -70,13 +70,12 @@ OSStatus HandleAUGetProperty(OpenUnit unit, const AUGetProperty::In& in, AUGetPr
   UInt32 size = 0;
   UInt8 isWritable;
   ThrowIfError(unit.Call<&AUPBMethods::AUGetPropertyInfo>(in.property, in.scope, in.element, &size, &isWritable));
-  size = std::min(size, in.capacity);
   std::vector<UInt8> value(std::max(size, 1u));
   ThrowIfError(unit.Call<&AUPBMethods::AUGetProperty>(in.property, in.scope, in.element,
                                                       static_cast<void*>(value.data()), &size));
   value.resize(std::min<size_t>(size, value.size()));
   QLRef data;
-  const OSStatus status = marshaller.SerializeOwned(value, data);
+  const OSStatus status = marshaller.SerializeOwned(value, data, in.capacity);
   if (status == kMarshal_OK) outValue = CopyBytes(data);
   return status;
 }

@@ -50,10 +50,15 @@ std::shared_ptr<RemoteAUPBServer> RemoteAUPBServer::Get() {
 }
 
 void RemoteAUPBServer::Destroy() {
-  std::shared_ptr<RemoteAUPBServer> ended;  // without the lock
-  Connection& connection = PerProcess<Connection>();
-  const std::lock_guard lock(connection.mutex);
-  ended.swap(connection.server);
+  std::shared_ptr<RemoteAUPBServer> ended;
+  {
+    Connection& connection = PerProcess<Connection>();
+    const std::lock_guard lock(connection.mutex);
+    ended.swap(connection.server);
+  }
+  if (!ended) return;
+  const HvMutex::Locker lock(ended->mLock);
+  ended->mListeners.clear();  // a notice that is on its way calls nobody any more
 }
 
 void RemoteAUPBServer::TellOwnListeners(AUPBRef block, std::span<const UInt32> propertyIDs) {

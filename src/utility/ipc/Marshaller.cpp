@@ -77,9 +77,9 @@ constexpr Marshaller kStringMarshaller{SerializeString, DeserializeString, Marsh
 constexpr Marshaller kPropertyListMarshaller{SerializePropertyList, DeserializePropertyList,
                                              Marshaller::AdoptReference};
 
-OSStatus Marshaller::SerializeOwned(ByteSpan value, QLRef& outData) const {
+OSStatus Marshaller::SerializeOwned(ByteSpan value, QLRef& outData, size_t capacity) const {
   const std::vector<QLRef> owned = mAdopt ? mAdopt(value) : std::vector<QLRef>{};
-  return Serialize(value, outData);
+  return Serialize(value.first(std::min(value.size(), capacity)), outData);
 }
 
 std::vector<QLRef> Marshaller::AdoptReference(ByteSpan value) {

@@ -52,8 +52,9 @@ class Marshaller {
 
   /// The value's bytes, as a property call has them, become data to send.
   OSStatus Serialize(ByteSpan value, QLRef& outData) const { return mSerialize(value, mUnit, outData); }
-  /// The same for a value that a property call has just given: its objects are released.
-  OSStatus SerializeOwned(ByteSpan value, QLRef& outData) const;
+  /// The same for a value that a property call has just given: its objects are released. No more than the capacity
+  /// travels, so that of an object's reference either all does or nothing.
+  OSStatus SerializeOwned(ByteSpan value, QLRef& outData, size_t capacity = SIZE_MAX) const;
   OSStatus Deserialize(ByteSpan data, MarshalledValue& outValue) const { return mDeserialize(data, mUnit, outValue); }
 
   /// Strings are their number of UTF-16 units and the units; a null string is the number 0xFFFFFFFF.

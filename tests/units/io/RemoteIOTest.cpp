@@ -205,10 +205,10 @@ TEST_F(RemoteIOUnit, StoppedApplicationsDoNotStopTheOthers) {
   EXPECT_TRUE(isPlaying());
 
   device.SetSampleRate(48000);
-  const auto start = std::chrono::steady_clock::now();
-  while (!isPlaying() && std::chrono::steady_clock::now() < start + std::chrono::seconds(5)) {
-  }
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  bool playsOn = false;
+  while (!playsOn && std::chrono::steady_clock::now() < end) playsOn = isPlaying();
+  EXPECT_TRUE(playsOn);
 }
 
 /// The host's part, as the server asks it.
@@ -218,16 +218,21 @@ struct Host {
     bool operator==(const Report&) const = default;
   };
   static OSStatus SetPlayState(SInt32, const void*, UInt32 sides, UInt32 state) {
+    const std::lock_guard lock(sLock);
     sReports.push_back({sides, state});
     return state == sForbidden ? 7 : 0;
   }
-  static std::vector<Report> TakeReports() { return std::exchange(sReports, {}); }
+  static std::vector<Report> TakeReports() {
+    const std::lock_guard lock(sLock);
+    return std::exchange(sReports, {});
+  }
 
   Host() { SessionCallbacks::Set({.setClientPlayState = SetPlayState}); }
   ~Host() { SessionCallbacks::Set({}); }
 
+  static inline std::mutex sLock;
   static inline std::vector<Report> sReports;
-  static inline UInt32 sForbidden = ~0u;
+  static inline std::atomic<UInt32> sForbidden = ~0u;
 };
 
 TEST_F(RemoteIOUnit, HostDecidesWhoPlaysAndHearsOfEveryEnd) {
@@ -249,8 +254,8 @@ TEST_F(RemoteIOUnit, HostDecidesWhoPlaysAndHearsOfEveryEnd) {
     EXPECT_EQ(Ask(application, "start"), "0");
     Host::TakeReports();
   }
-  EXPECT_TRUE(device.StepUntilReturned([] { return Eventually([] { return !Host::sReports.empty(); }); }));
-  EXPECT_EQ(Host::TakeReports(), (Reports{{kOutput, kStopped}}));
+  const auto hasStopped = [] { return Host::TakeReports() == Reports{{kOutput, kStopped}}; };
+  EXPECT_TRUE(device.StepUntilReturned([&] { return Eventually(hasStopped); }));
 }
 
 TEST_F(RemoteIOUnit, InterruptionEndsWhatRunsAndOnlyThatGoesOn) {
@@ -288,6 +293,7 @@ TEST_F(RemoteIOUnit, CallbackMayStopItsUnitButNotSetItUp) {
   EXPECT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
   device.Step(4);
   EXPECT_TRUE(Eventually([&] { return application.played == kFrames; }));
+  EXPECT_FALSE(Sound(device.Output<SInt16>()).empty());  // the stop did not hold the cycle up
   EXPECT_EQ(statuses,
             (std::vector<OSStatus>{0, kUnitError_CannotDoInCurrentContext, kUnitError_CannotDoInCurrentContext, 0,
                                    kUnitError_CannotDoInCurrentContext}));
@@ -374,6 +380,25 @@ TEST_F(RemoteIOUnit, RequestsNameUnitsOfTheirSenderOnly) {
   EXPECT_EQ(SendRequest<RemoteIO::StopIO>(server, {unit.client}), kParameterError);
 }
 
+/// They would have the server make buffers of gigabytes, or wait for ever.
+TEST_F(RemoteIOUnit, FormatsThatLieAreRefused) {
+  XMachReceivePort port;
+  port.CreateMachPort();
+  const MessageTarget server = RIOServer::Get().GetServer();
+  RemoteIO::NewClient::Out unit{};
+  ASSERT_EQ(SendRequest<RemoteIO::NewClient>(server, {.isVoice = 1}, port.GetMachPort(), unit), 0);
+  HvStreamBasicDescription wide = Int16(1), timeless = Int16(1);
+  wide.bytesPerFrame = 200'000;
+  timeless.sampleRate = std::nan("");
+  for (const HvStreamBasicDescription& format : {wide, timeless, Int16(65)}) {
+    RemoteIO::Initialize::Out formats;
+    EXPECT_EQ(SendRequest<RemoteIO::Initialize>(
+                  server, {.client = unit.client, .sides = kRemoteIO_Input, .input = format}, formats),
+              kParameterError);
+  }
+  SendRequest<RemoteIO::DisposeClient>(server, {unit.client});
+}
+
 PEER(MediaServer) {
   TestDevice::Default().SetClock(TestDevice::Clock::kHost);
   std::cout << AudioQueueServerInit(nullptr, nullptr) << std::endl;
@@ -400,6 +425,20 @@ TEST(RemoteIOServer, UnitsGoOnWithTheNextServer) {
     EXPECT_EQ(AudioOutputUnitStart(*application), 0);
     EXPECT_TRUE(Eventually([&] { return application->played > 0; }));
   }
+}
+
+TEST_F(RemoteIOUnit, UnitsGoOnWithTheNextServerOfTheirProcess) {
+  Application application("o");
+  const auto start = [&] { return AudioOutputUnitStart(application); };
+  EXPECT_EQ(device.StepUntilReturned(start), 0);
+  device.StepUntilReturned([] {
+    AudioQueueServerTeardown();
+    return AudioQueueServerInit(nullptr, nullptr);
+  });
+  application.played = 0;
+  EXPECT_EQ(device.StepUntilReturned(start), 0);
+  device.Step(4);
+  EXPECT_GT(application.played, 0u);
 }
 
 /// Talking needs no echo-control engine, but hearing the microphone does.

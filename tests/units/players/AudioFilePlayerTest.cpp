@@ -259,7 +259,30 @@ TEST(AudioFilePlayer, AResetEndsThoughCompletionsScheduleAgain) {
   ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
   ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
   ASSERT_EQ(AudioUnitUninitialize(unit), 0);
-  EXPECT_THAT(scheduled, ElementsAre(0, 0, kUnitError_InvalidPropertyValue));  // its files are gone in the end
+  EXPECT_THAT(scheduled, ElementsAre(0, 0, kUnitError_Uninitialized));
+}
+
+TEST(AudioFilePlayer, CompletionsCannotStartAPlayerThatEnds) {
+  const NoiseFile file(1000), next(1000);
+  const BusyReader busy;  // the region waits for the end
+  Reports reports;
+  std::vector<OSStatus> statuses;
+  {
+    const Unit unit = OpenFilePlayer({file});
+    reports.whenReported = [&](OSStatus) {
+      const auto playNext = [&] {
+        EXPECT_EQ(unit.Set<AudioFileID>(kUnitProperty_FilesToPlay, next), 0);
+        statuses.push_back(Schedule(unit, reports.Region(next, 0)));
+      };
+      playNext();
+      EXPECT_EQ(AudioUnitUninitialize(unit), 0);
+      statuses.push_back(AudioUnitInitialize(unit));
+      playNext();
+    };
+    ASSERT_EQ(Schedule(unit, reports.Region(file, 0)), 0);
+  }
+  EXPECT_THAT(statuses,
+              ElementsAre(kUnitError_Uninitialized, kUnitError_CannotDoInCurrentContext, kUnitError_Uninitialized));
 }
 
 TEST(AudioFilePlayer, CompletionsMayResetAndDispose) {

@@ -203,6 +203,11 @@ struct Heard {
     AUPBRemovePropertyListener(changed, propertyID, Remove, self);
     AUPBRemovePropertyListener(changed, propertyID, Add, self);
   }
+  /// Ends the connection, with all listeners.
+  static void End(void* self, AUPBRef changed, UInt32 propertyID) {
+    Add(self, changed, propertyID);
+    AUPBClientDestroy();
+  }
   void Wait(size_t count) {
     for (int i = 0; i < 100 && properties.size() < count; ++i) RunLoop::Main()->Run(RunLoop::kDefaultMode, 0.05, true);
   }
@@ -235,9 +240,17 @@ TEST_F(ProcessingBlocksThreads, TellThoseWhoListen) {
   EXPECT_EQ(CopyList<AUPBRef>(0, kAUPBServerProperty_Blocks).size(), 2u);
   EXPECT_EQ(AUPBSetProperty(0, kAUPBServerProperty_TestBlock, QLBooleanGet(false)), 0);
   EXPECT_EQ(CopyList<AUPBRef>(0, kAUPBServerProperty_Blocks), std::vector{block});
+
+  Heard last;
+  EXPECT_EQ(AUPBAddPropertyListener(block, kAUPBProperty_Units, Heard::End, &last), 0);
+  EXPECT_EQ(AUPBAddPropertyListener(block, kAUPBProperty_Units, Heard::Add, &last), 0);
+  server->Tell("change 1");
+  server->Hear();
+  last.Wait(1);
+  EXPECT_THAT(last.properties, ElementsAre(kAUPBProperty_Units));
 }
 
-/// A program that is its own media server.
+/// A program that is its own media server. The address sanitizer sees what it does not release.
 PEER(ServerWithListener) {
   for (int i = 0; i < 2; ++i) {
     if (AudioQueueServerInit(nullptr, nullptr) != 0) return 1;
@@ -247,6 +260,12 @@ PEER(ServerWithListener) {
       const SpeakerBlock block;
       const auto units = CopyList<AUPBUnit>(block.GetRef(), kAUPBProperty_Units);
       if (units.size() != 3 || RemoteAudioUnitSetParameter(units[0].unit, 0, kUnitScope_Global, 0, 500) != 0) return 2;
+      UInt8 state[4];
+      UInt32 room = sizeof state;  // for half a reference
+      const auto getState = [&] {
+        return RemoteAudioUnitGetProperty(units[0].unit, kUnitProperty_ClassInfo, kUnitScope_Global, 0, state, &room);
+      };
+      if (getState() == 0) return 4;
       AudioQueueServerTeardown();
     }
     heard.Wait(1);

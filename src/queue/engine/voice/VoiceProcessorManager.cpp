@@ -271,7 +271,7 @@ void VoiceProcessorManager::DispatchInput(const AudioTimeStamp& time, UInt32 fra
   mInputClient->EnqueueInput(mInputClient->nodeTime, frames, *voice);
 }
 
-/// Into the recorder's own memory.
+/// Into the recorder's own memory, which an application may write at any time: nothing is read back.
 void VoiceProcessorManager::Encode(engine::InputConverter& encoder, const AudioBufferList& voice, UInt32 frames) {
   UInt32 *packetCount = nullptr, *dataSize = nullptr, *metadataSize = nullptr;
   AudioBufferList* buffers = nullptr;
@@ -282,11 +282,12 @@ void VoiceProcessorManager::Encode(engine::InputConverter& encoder, const AudioB
   }
   UInt32 packets = mInputClient->compressedInput.packets;
   const OSStatus status = encoder.ConvertInto(*buffers, packets, descriptions, voice, frames);
-  *packetCount = status == kNoError ? packets : 0;
+  if (status != kNoError) packets = 0;
+  *packetCount = packets;
   *dataSize = status == kNoError ? buffers->buffers[0].dataByteSize : 0;
   *metadataSize = 0;
-  StepClientTime(*mInputClient, *packetCount * mInputClient->ioFormat.framesPerPacket);
-  mInputClient->EnqueueCompressedInput(mInputClient->nodeTime, static_cast<int>(*packetCount));
+  StepClientTime(*mInputClient, packets * mInputClient->ioFormat.framesPerPacket);
+  mInputClient->EnqueueCompressedInput(mInputClient->nodeTime, static_cast<int>(packets));
 }
 
 // Settings

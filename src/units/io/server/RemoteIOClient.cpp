@@ -28,10 +28,14 @@ void SetParameter(AQIONode& node, AQIONodeClient& client, UInt32 id, Float32 val
 class CycleWait {
  public:
   /// Milliseconds; 0 when the time is up.
-  static SInt32 Left(UInt32 cycle, Float64 seconds) {
+  static SInt32 Left(AQIONode& node) {
     constexpr Float64 kShare = 0.85;
     const UInt64 now = mach_absolute_time();
-    if (std::exchange(sCycle, cycle) != cycle) sEnd = now + static_cast<UInt64>(seconds * kShare * 1e9);
+    const UInt32 cycle = node.GetIOCycleNumber();
+    if (std::exchange(sCycle, cycle) != cycle) {
+      const Float64 seconds = node.GetIOCycleSizeFrames() / node.GetDeviceSampleRate();
+      sEnd = now + static_cast<UInt64>(seconds * kShare * 1e9);
+    }
     return sEnd > now ? std::max(static_cast<SInt32>((sEnd - now + 500'000) / 1'000'000), 1) : 0;
   }
 
@@ -230,7 +234,6 @@ void RemoteIOClient::ConnectToDevice(UInt32 sides, const HvStreamBasicDescriptio
     DisconnectFromDevice();
     Throw(status);
   }
-  UpdateCycleRate();
   mIsFormatPending = false;
 }
 
@@ -250,11 +253,6 @@ IOFormats RemoteIOClient::GetIOFormats() const {
   if (mInput->Node()) formats.input = mInput->ioFormat;
   if (mInput->Node()) formats.compressedInput = mInput->compressedInput;
   return formats;
-}
-
-void RemoteIOClient::UpdateCycleRate() {
-  const IOFormats formats = GetIOFormats();
-  mCycleRate = std::max(formats.output.sampleRate, formats.input.sampleRate);
 }
 
 void RemoteIOClient::Start(mach_port_t ioPort) {
@@ -289,9 +287,18 @@ void RemoteIOClient::Halt() {
 }
 
 void RemoteIOClient::Stop() {
+  mStopsSoon = false;
   Halt();
   mIsSuspended = false;
   mIOPort = {};
+}
+
+void RemoteIOClient::StopSoon() {
+  mStopsSoon = true;
+  dispatch_async(HvListenerProxy::GetSerialHighPriorityQueue(), [client = shared_from_this()] {
+    const HvMutex::Locker lock(client->mMutex);
+    if (client->mStopsSoon) client->Stop();  // else it has been started again
+  });
 }
 
 void RemoteIOClient::End() {
@@ -365,7 +372,6 @@ void RemoteIOClient::AdaptToHardwareFormat(UInt32 serial) {
   mOutput->Reconnect();
   mInput->Reconnect();
   if (mVoiceClient) mVoiceClient->ActivePortsChanged();
-  UpdateCycleRate();
   AnnounceFormats(serial);
   const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] {
     if (wasRunning[0]) mOutput->Start();
@@ -452,10 +458,7 @@ bool RemoteIOClient::PerformIO(const XAudioTimeStamp* outputTime, UInt32 outputF
                       .inputTime = inputFrames != 0 ? mInputTime : ToXAudioTimeStamp(nullptr),
                       .outputTime = outputTime ? *outputTime : ToXAudioTimeStamp(nullptr),
                       .inputSequence = mInput->sequence};
-  const UInt32 framesPerPacket = std::max(mInput->ioFormat.framesPerPacket, 1u);
-  const UInt64 frames = std::max(UInt64{framesPerPacket} * inputFrames, UInt64{in.outputFrames});
-  const AQIONode* const node = outputTime ? mOutput->Node() : mInput->Node();
-  const SInt32 timeout = CycleWait::Left(node->GetIOCycleNumber(), static_cast<Float64>(frames) / mCycleRate);
+  const SInt32 timeout = CycleWait::Left(*(outputTime ? mOutput : mInput)->Node());
   if (timeout == 0) return false;
   PerformIO::Out out{};
   return SendRequest<PerformIO>({mIOPort, timeout}, in, out) == kNoError && out.isSilent == 0;

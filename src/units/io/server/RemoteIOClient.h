@@ -3,6 +3,7 @@
 #include "Sonorix/AudioQueueServer.h"
 #include "queue/engine/AQIONode.h"
 #include "queue/engine/AQMERouteMonitor.h"
+#include "units/io/RemoteIOProtocol.h"
 #include "units/io/SharedAudioBuffer.h"
 #include "units/io/server/VoiceParameters.h"
 #include "utility/ipc/PortReference.h"
@@ -27,6 +28,8 @@ class RemoteIOClient final : public XMachServer::Client, public std::enable_shar
   void Start(mach_port_t ioPort);
   /// No call of the unit is in progress afterwards.
   void Stop();
+  /// The same a little later, without the lock: for the thread that the cycle in progress waits for.
+  void StopSoon();
   /// For good.
   void End();
   bool HasEnded() const { return mHasEnded; }
@@ -85,7 +88,6 @@ class RemoteIOClient final : public XMachServer::Client, public std::enable_shar
   void HardwareFormatChanged();
   void AdaptToHardwareFormat(UInt32 serial);
   void AnnounceFormats(UInt32 serial);
-  void UpdateCycleRate();
 
   // On the I/O thread.
   void PerformInput(const XAudioTimeStamp& time, UInt32 frames);
@@ -104,10 +106,9 @@ class RemoteIOClient final : public XMachServer::Client, public std::enable_shar
   VoiceParameters mVoiceParameters;
   std::unique_ptr<VoiceClient> mVoiceClient;
 
-  // These two change only while nothing runs.
-  PortReference mIOPort;
-  Float64 mCycleRate = 0;
+  PortReference mIOPort;  // changes only while nothing runs
   bool mIsSuspended = false;
+  std::atomic<bool> mStopsSoon{false};
 
   std::atomic<UInt32> mFormatSerial{0};
   std::atomic<bool> mIsFormatPending{false};

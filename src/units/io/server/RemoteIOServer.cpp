@@ -2,6 +2,7 @@
 
 #include "Sonorix/AudioQueueServer.h"
 #include "platform/threads/PerProcess.h"
+#include "units/io/RIOServer.h"
 #include "units/io/server/RemoteIOHandlers.h"
 #include "utility/XLog.h"
 
@@ -110,6 +111,7 @@ void RemoteIOServer::End() {
     server->RemoveMachClient(*client);
     EndClient(*client);
   }
+  RIOServer::Get().ServerPortDied(getpid());
 }
 
 RemoteIOServer::RemoteIOServer(OSStatus& status)

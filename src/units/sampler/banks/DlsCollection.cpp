@@ -4,11 +4,16 @@
 
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioFile.h"
+#include "Sonorix/AudioUnit.h"
 #include "platform/runtime/QLRef.h"
 #include "units/sampler/banks/DlsFile.h"
 #include "units/sampler/banks/SFCollection.h"
 
 namespace {
+
+// Samples of 8 bits take four times their room in memory, and some banks cut several waves out of the same samples. In
+// a damaged one thousands may share them all.
+constexpr UInt64 kMostBytesAByteMakes = 8, kRoomInAnyBank = 64 << 20;
 
 bool IsSoundFont(QLURLRef url) {
   const QLRef extension = QLRef::Adopt(QLURLCopyPathExtension(url));
@@ -34,7 +39,10 @@ const Value* FindOrRead(std::map<Key, std::unique_ptr<Value>>& kept, const Key& 
 
 }  // namespace
 
-DlsCollection::DlsCollection(QLURLRef url) : mFile(url), mReader(OpenBank(url, mFile.Bytes())) {}
+DlsCollection::DlsCollection(QLURLRef url)
+    : mFile(url),
+      mReader(OpenBank(url, mFile.Bytes())),
+      mRoomForWaves(kMostBytesAByteMakes * mFile.Bytes().size() + kRoomInAnyBank) {}
 
 const DlsInstrument* DlsCollection::GetInstrument(UInt32 program, UInt32 bank) {
   const std::lock_guard lock(mMutex);
@@ -44,5 +52,11 @@ const DlsInstrument* DlsCollection::GetInstrument(UInt32 program, UInt32 bank) {
 
 const DlsWave* DlsCollection::GetWave(UInt32 waveID) {
   const std::lock_guard lock(mMutex);
-  return FindOrRead(mWaves, waveID, [&] { return mReader->ReadWave(waveID); });
+  return FindOrRead(mWaves, waveID, [&] {
+    auto wave = mReader->ReadWave(waveID);
+    const UInt64 size = wave ? wave->samples.size() * sizeof(Float32) : 0;
+    if (size > mRoomForWaves) Throw(kUnitError_InvalidFile);
+    mRoomForWaves -= size;
+    return wave;
+  });
 }

@@ -25,4 +25,5 @@ class DlsCollection {
   std::mutex mMutex;  // for all below, and the reader
   std::map<BankLocale, std::unique_ptr<DlsInstrument>> mInstruments;
   std::map<UInt32, std::unique_ptr<DlsWave>> mWaves;
+  UInt64 mRoomForWaves;  // bytes
 };

@@ -77,6 +77,7 @@ FileSample::FileSample(QLURLRef url, std::string path) : mPath(std::move(path)) 
     ReadFormat(audioFile);
     ReadBeginning();
     mInfo = ReadSampleInfo(audioFile, mFrameCount);
+    if (!IsStreamed()) ExtAudioFileDispose(std::exchange(mFile, nullptr));  // instruments have hundreds of samples
   } catch (...) {
     ExtAudioFileDispose(mFile);
     throw;

@@ -25,7 +25,7 @@ class FileSample final : public Sample {
   UInt32 ReadOn(UInt32 count, Float32* outFrames) const;
 
   const std::string mPath;
-  ExtAudioFileRef mFile = nullptr;
-  mutable std::mutex mFileLock;  // several voices may read on at once
+  ExtAudioFileRef mFile = nullptr;  // open while there is more to be read
+  mutable std::mutex mFileLock;     // several voices may read on at once
   std::vector<Float32> mBeginning;
 };

@@ -1,7 +1,7 @@
 #include "units/sampler/samples/SampleManager.h"
 
 #include <limits.h>
-#include <unistd.h>
+#include <sys/stat.h>
 
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioFile.h"
@@ -11,9 +11,11 @@
 
 namespace {
 
+/// Whether there is a file. A preset could also name a device or a pipe, which may never come to an end.
 bool IsThere(QLURLRef url) {
   char path[PATH_MAX];
-  return QLURLGetFileSystemPath(url, path, sizeof path) && access(path, F_OK) == 0;
+  struct stat info;
+  return QLURLGetFileSystemPath(url, path, sizeof path) && stat(path, &info) == 0 && S_ISREG(info.st_mode);
 }
 
 bool HasText(QLStringRef string, const char* text) { return HvQLString::GetText(string, kQLEncoding_UTF8) == text; }

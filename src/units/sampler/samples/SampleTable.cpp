@@ -97,7 +97,9 @@ void SampleTable::SaveFiles(HvQLDictionary& files) const {
     if (id != kSampler_DefaultSample && !entry.bank) add(kSampleKey, id, PathOf(entry.sample->GetURL()));
   }
   size_t number = 0;
-  for (const auto& [name, bank] : mBanks) add(kBankKey, number++, TextOf(QLURLGetString(bank->url)));
+  for (const auto& [name, bank] : mBanks) {
+    add(kBankKey, number++, TextOf(QLRef::Adopt(QLURLCopyAbsoluteString(bank->url))));
+  }
 }
 
 void SampleTable::SaveWaves(HvQLDictionary& waves) const {

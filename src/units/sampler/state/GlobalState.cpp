@@ -50,7 +50,7 @@ std::span<const SamplerState::PropertyRow> GlobalState::Properties() const {
   using Self = GlobalState;
   static constexpr PropertyRow kProperties[] = {
       SettingRow<&Self::midiMode>(),
-      SettingRow<&Self::output, nullptr, Saved::kAlways>(),
+      SettingRow<&Self::output, &Self::SetOutput, Saved::kAlways>(),
       SettingRow<&Self::coarseTune, nullptr, Saved::kAlways>(),
       SettingRow<&Self::fineTune, nullptr, Saved::kAlways>(),
       SettingRow<&Self::gain, nullptr, Saved::kAlways>(),

@@ -42,6 +42,8 @@ class GlobalState final : public SamplerState {
   void Notify(UInt32 property) override;
 
  private:
+  /// Above it there is nothing that could name one instead.
+  void SetOutput(UInt32 bus) { Set(output, bus == kSampler_Unset ? 0 : bus); }
   std::vector<UInt32> GetMappedParameters() const { return mParameterMaps.GetAllMappedParameterIDs(); }
   AUSamplerParameterMapping GetParameterMapping(UInt32 scope, UInt32 parameter) const;
   /// Null when there is none.

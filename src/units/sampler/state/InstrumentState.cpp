@@ -25,10 +25,12 @@ UInt32 AddNewSample(InstrumentState& instrument, const AUSamplerNewElement& elem
 
 /// Regions that differ in their zones only, in the order of the first of each kind.
 std::vector<std::vector<const DlsRegion*>> GroupBySound(std::span<const DlsRegion* const> regions) {
+  constexpr size_t kMostLayers = 0x1000;  // identifiers have no room for more
   std::vector<std::vector<const DlsRegion*>> groups;
   for (const DlsRegion* region : regions) {
     const auto same = [region](const auto& group) { return group.front()->HasSameArticulations(*region); };
     const auto found = std::ranges::find_if(groups, same);
+    if (found == groups.end() && groups.size() == kMostLayers) Throw(kUnitError_InvalidFile);
     (found == groups.end() ? groups.emplace_back() : *found).push_back(region);
   }
   return groups;

@@ -383,6 +383,8 @@ void LayerState::Restore(const HvQLDictionary& preset) {
     RestoreList(preset, "Static Conns", items.connections, *this);
     RestoreList(preset, "Dynamic Conns", items.connections, *this);
   }
+  constexpr size_t kMostConnections = 4096;  // a note that starts goes through all of them, in a render
+  if (items.connections.size() > kMostConnections) Throw(kUnitError_InvalidPropertyValue);
   std::vector<UInt32> numbers;
   for (const Held<ConnectionState>& connection : items.connections) numbers.push_back(connection->Number());
   std::ranges::sort(numbers);

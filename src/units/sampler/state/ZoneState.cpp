@@ -53,8 +53,8 @@ void ZoneState::Restore(const HvQLDictionary& preset) {
   UInt32 sampleID = kSampler_DefaultSample, group;
   preset.GetUInt32("waveform", sampleID);
   LoadSample(sampleID);
-  SetLoopEnabled(false);
-  Set(loopStart, 0);  // so that it does not hold the loop's end back
+  // Presets that say whether there is a loop leave out the ends of the whole sample. The others mean the sample's loop.
+  if (preset.HasKey(kLoopEnabled.key)) SetLoop(false, 0, LastFrame());
   if (preset.GetUInt32(kKeyGroup.key, group)) SetKeyGroup(group);
   ComponentState::Restore(preset);
 }

@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "BankFiles.h"
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioFile.h"
 #include "Sonorix/AudioUnit.h"
@@ -66,6 +67,23 @@ TEST(DlsCollection, ExtensionTellsTheForm) {
   EXPECT_EQ(StatusOfOpening(folder / "missing.sf2"), kFileError_FileNotFound);
   WriteWholeFile(folder / "empty.sf2", {});
   EXPECT_EQ(StatusOfOpening(folder / "empty.sf2"), kEndOfDataError);
+}
+
+TEST(DlsCollection, DoesNotFillTheMemoryFromASmallFile) {
+  constexpr UInt32 kWaves = 100;
+  const Bytes wave = List(
+      "wave", {Chunk("fmt ", Join({Words({1, 1}), Longs({44100, 0}), Words({0, 8})})), Chunk("data", Bytes(1 << 20))});
+  const Bytes sameOffsets = Join({Longs({8, kWaves}), Bytes(kWaves * sizeof(UInt32))});
+  const TemporaryFolder folder;
+  WriteWholeFile(folder / "bank.dls",
+                 Form("DLS ", {List("lins", {}), Chunk("ptbl", sameOffsets), List("wvpl", {wave})}));
+  const auto bank = Open(folder / "bank.dls");
+  ASSERT_TRUE(bank->GetWave(0));
+  EXPECT_EQ(bank->GetWave(0)->frames, 1u << 20);
+  const auto readAll = [&] {
+    for (UInt32 i = 0; i < kWaves; ++i) bank->GetWave(i);
+  };
+  EXPECT_THROW(readAll(), OSStatus);
 }
 
 TEST(DlsCollectionThreads, UnitsShareInstrumentsAndWaves) {

@@ -57,6 +57,20 @@ TEST(SampleManager, KeepsTheBeginningOfLongFiles) {
   }
 }
 
+TEST(SampleManager, KeepsOpenWhatItStreamsOnly) {
+  const TemporaryFolder folder;
+  MakeRamp(folder / "short", 1000);
+  MakeRamp(folder / "long", 40000);
+  const auto openFiles = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), std::filesystem::directory_iterator());
+  };
+  const auto before = openFiles();
+  const auto kept = Load(folder / "short");
+  EXPECT_EQ(openFiles(), before);
+  const auto streamed = Load(folder / "long");
+  EXPECT_EQ(openFiles(), before + 1);
+}
+
 struct Chunk {
   OSType id;
   std::vector<UInt8> bytes;
@@ -188,6 +202,7 @@ TEST(SampleManager, FindsFilesThatWereMoved) {
     return CatchStatus(kMemoryFullError, -1, [&] { return Load(path), OSStatus{kNoError}; });
   };
   EXPECT_EQ(statusOf("/old/home/Sampler Files/Drums/snare.wav"), kFileError_FileNotFound);
+  EXPECT_EQ(statusOf("/dev/zero"), kFileError_FileNotFound);
   WriteWholeFile(folder / "empty.wav", {});
   EXPECT_NE(statusOf(folder / "empty.wav"), kNoError);
   unsetenv("XDG_DOCUMENTS_DIR");

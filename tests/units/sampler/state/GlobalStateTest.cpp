@@ -83,9 +83,15 @@ TEST(GlobalState, KeepsTheOldInstrumentWhenAPresetIsBad) {
   const Instrument other;
   other.Parts().Initialize();
   const std::string good = other.Text();
+  std::string tooManyConnections = "<key>Connections</key><array>";
+  for (int id = 100; id < 5000; ++id) {
+    tooManyConnections += "<dict><key>ID</key><integer>" + std::to_string(id) +
+                          "</integer><key>source</key><integer>1</integer><key>destination</key><integer>0</integer>"
+                          "<key>scale</key><real>1</real></dict>";
+  }
   const struct {
     const char* text;
-    const char* replacement;
+    std::string replacement;
     OSStatus status;
   } cases[] = {
       {"<key>AU version</key>\n<real>1", "<key>AU version</key>\n<real>2", kUnitError_InvalidFile},
@@ -96,6 +102,7 @@ TEST(GlobalState, KeepsTheOldInstrumentWhenAPresetIsBad) {
        "<key>file-references</key><dict><key>Bank:0</key><string>/none.sf2</string></dict>",
        kUnitError_InvalidPropertyValue},
       {"<key>scale</key>", "<key>scales</key>", kUnitError_InvalidPropertyValue},
+      {"<key>Connections</key>\n<array>", tooManyConnections, kUnitError_InvalidPropertyValue},
   };
   for (const auto& [text, replacement, status] : cases) {
     std::string bad = good;
@@ -135,6 +142,8 @@ TEST(GlobalState, SetsNumbersToTheNearestAllowed) {
   }
   EXPECT_EQ(Set(state, kSamplerProperty_VoiceCount, UInt32{0}), 0);
   EXPECT_EQ(Get<UInt32>(state, kSamplerProperty_VoiceCount), 1u);
+  EXPECT_EQ(Set(state, kSamplerProperty_Output, kSampler_Unset), 0);
+  EXPECT_EQ(Get<UInt32>(state, kSamplerProperty_Output), 0u);
   EXPECT_EQ(Set(state, kSamplerProperty_MIDIMode, UInt32{2}), kUnitError_InvalidPropertyValue);
   EXPECT_EQ(Set(state, kSamplerProperty_Gain, UInt8{1}), kUnitError_InvalidPropertyValue);
 }

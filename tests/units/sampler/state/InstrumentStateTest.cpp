@@ -58,13 +58,32 @@ TEST(InstrumentState, MakesLayersOfABanksSounds) {
   EXPECT_EQ(instrument.Parts().GetMatchingLayers(7, 100, matching), 0u);
 }
 
+TEST(InstrumentState, RefusesMoreLayersThanHaveNumbers) {
+  ByteWriter regions;
+  for (int sustain = 0; sustain <= 4096; ++sustain) {
+    const Bytes sound = Chunk("art1", Join({Longs({8, 1}), Words({0, 0, 0x20A, 0}), Longs({sustain})}));
+    regions.Bytes(List("rgn ", {Chunk("wlnk", Longs({0, 1, 0})), List("lart", {sound})}));
+  }
+  const Bytes wave =
+      List("wave", {Chunk("fmt ", Join({Words({1, 1}), Longs({22050, 0}), Words({0, 8})})), Chunk("data", Bytes(100))});
+  const Bytes instrument = List("ins ", {Chunk("insh", Longs({1, 0, 0})), List("lrgn", {regions.Release()})});
+  const TemporaryFolder folder;
+  WriteWholeFile(folder / "bank.dls",
+                 Form("DLS ", {List("lins", {instrument}), Chunk("ptbl", Longs({8, 1, 0})), List("wvpl", {wave})}));
+  const Instrument target;
+  EXPECT_THROW(target.Parts().LoadDlsInstrument(URLOf(folder / "bank.dls"), 0x7900, 0), OSStatus);
+  EXPECT_TRUE(target.Parts().Layers().empty());
+}
+
 TEST(InstrumentState, SavesWhichBankItIsFrom) {
   const TemporaryFolder folder;
   std::filesystem::create_directory(folder / "other");
   WriteWholeFile(folder / "bank.dls", MakeBank("AB"));
   WriteWholeFile(folder / "other/bank.dls", MakeBank("ABC"));
   const Instrument first, other, second;
-  first.Parts().LoadDlsInstrument(URLOf(folder / "bank.dls"), 0x7900, 0);
+  const QLRef base = QLRef::Adopt(QLURLCreateWithFilePath(folder.Path().c_str(), true));
+  const QLRef relative = QLRef::Adopt(QLURLCreateWithString(HvQLKey("bank.dls"), base));
+  first.Parts().LoadDlsInstrument(relative, 0x7900, 0);
   other.Parts().LoadDlsInstrument(URLOf(folder / "other/bank.dls"), 0x7900, 0);
   EXPECT_EQ(other.Parts().Layers().size(), 3u);  // a bank of the same name, but another one
   ASSERT_EQ(second.Restore(first.Save()), 0);
@@ -198,6 +217,30 @@ TEST(ZoneState, KeepsPositionsInOrder) {
   EXPECT_FALSE(silent.GetSample());
   EXPECT_EQ(Set(silent, kSamplerProperty_SampleEnd, UInt64{100}), 0);
   EXPECT_EQ(silent.sampleEnd, 0u);
+}
+
+TEST(ZoneState, LoopsAsItsSampleUnlessThePresetSaysMore) {
+  const Instrument instrument;
+  instrument.Parts().Initialize();
+  ZoneState& zone = *instrument.Layer().Items().zones[0];
+  Set(zone, kSamplerProperty_LoopStart, UInt64{100});
+  Set(zone, kSamplerProperty_LoopEnd, UInt64{899});
+  const std::string saved = instrument.Text();
+  const struct {
+    std::vector<std::string> leftOut;
+    UInt64 start, end;
+  } cases[] = {
+      {{"loop start"}, 0, 899}, {{"loop end"}, 100, 11999}, {{"loop enabled", "loop start", "loop end"}, 0, 11999}};
+  for (const auto& [leftOut, start, end] : cases) {
+    std::string text = saved;
+    for (const std::string& key : leftOut) text.replace(text.find(key), key.size(), "?");
+    const QLRef data = QLRef::Adopt(QLDataCreate(text.data(), text.size()));
+    ASSERT_EQ(instrument.Restore(QLRef::Adopt(QLPropertyListCreateWithData(data, 0, nullptr))), 0);
+    const ZoneState& restored = *instrument.Layer().Items().zones[0];
+    EXPECT_TRUE(restored.loopEnabled);
+    EXPECT_EQ(restored.loopStart, start);
+    EXPECT_EQ(restored.loopEnd, end);
+  }
 }
 
 /// Plays a zone for a moment, as voices do.
