@@ -8,7 +8,6 @@
 #include "platform/Saturate.h"
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"
-#include "utility/ipc/Marshaller.h"
 
 using namespace RemoteIO;
 
@@ -17,12 +16,6 @@ namespace {
 constexpr UInt32 kInputBus = 1;
 constexpr UInt32 kFirstEncoderProperty = 0x10000;
 constexpr UInt32 kVoiceProperty_FarEndVersion = 0x8006;
-
-const Marshaller& MarshallerOf(UInt32 property) {
-  const Marshaller* marshaller = AQGetPropertyMarshaller(property);
-  if (!marshaller) Throw(kUnitError_InvalidProperty);
-  return *marshaller;
-}
 
 }  // namespace
 

@@ -1,7 +1,9 @@
 #pragma once
 
+#include "Sonorix/AudioUnit.h"
 #include "queue/engine/AQIONodeClient.h"
 #include "queue/engine/VoiceParameter.h"
+#include "utility/ipc/Marshaller.h"
 #include "utility/ipc/MessageProtocol.h"
 
 inline constexpr const char* kRemoteIOServerName = "quorvel.audio.AURemoteIOServer";
@@ -163,6 +165,13 @@ struct GetVoiceProperty : TwoWay<88016> {
 struct SetVoiceProperty : TwoWay<88017> {
   using In = PropertyChange;
 };
+
+/// How a property's value travels. Throws -10879 for a property that cannot.
+inline const Marshaller& MarshallerOf(UInt32 property) {
+  const Marshaller* marshaller = AQGetPropertyMarshaller(property);
+  if (!marshaller) Throw(kUnitError_InvalidProperty);
+  return *marshaller;
+}
 
 struct SetCodecParameter : TwoWay<88018> {
   struct In {

@@ -380,6 +380,25 @@ TEST_F(RemoteIOUnit, RequestsNameUnitsOfTheirSenderOnly) {
   EXPECT_EQ(SendRequest<RemoteIO::StopIO>(server, {unit.client}), kParameterError);
 }
 
+/// They would have the server make buffers of gigabytes, or wait for ever.
+TEST_F(RemoteIOUnit, FormatsThatLieAreRefused) {
+  XMachReceivePort port;
+  port.CreateMachPort();
+  const MessageTarget server = RIOServer::Get().GetServer();
+  RemoteIO::NewClient::Out unit{};
+  ASSERT_EQ(SendRequest<RemoteIO::NewClient>(server, {.isVoice = 1}, port.GetMachPort(), unit), 0);
+  HvStreamBasicDescription wide = Int16(1), timeless = Int16(1);
+  wide.bytesPerFrame = 200'000;
+  timeless.sampleRate = std::nan("");
+  for (const HvStreamBasicDescription& format : {wide, timeless, Int16(65)}) {
+    RemoteIO::Initialize::Out formats;
+    EXPECT_EQ(SendRequest<RemoteIO::Initialize>(
+                  server, {.client = unit.client, .sides = kRemoteIO_Input, .input = format}, formats),
+              kParameterError);
+  }
+  SendRequest<RemoteIO::DisposeClient>(server, {unit.client});
+}
+
 PEER(MediaServer) {
   TestDevice::Default().SetClock(TestDevice::Clock::kHost);
   std::cout << AudioQueueServerInit(nullptr, nullptr) << std::endl;

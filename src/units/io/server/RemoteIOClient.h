@@ -3,6 +3,7 @@
 #include "Sonorix/AudioQueueServer.h"
 #include "queue/engine/AQIONode.h"
 #include "queue/engine/AQMERouteMonitor.h"
+#include "units/io/RemoteIOProtocol.h"
 #include "units/io/SharedAudioBuffer.h"
 #include "units/io/server/VoiceParameters.h"
 #include "utility/ipc/PortReference.h"

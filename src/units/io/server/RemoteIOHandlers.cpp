@@ -2,7 +2,6 @@
 
 #include "Quillon/QLData.h"
 #include "units/io/server/RemoteIOServer.h"
-#include "utility/ipc/Marshaller.h"
 
 using namespace RemoteIO;
 
@@ -59,12 +58,13 @@ OSStatus HandleDisposeClient(ClientRecord client, const DisposeClient::In&) {
   return kNoError;
 }
 
-/// The engine believes what a client of its own asks for.
+/// The engine believes what a client of its own asks for, and makes buffers for it.
 void RequireUsable(const AudioStreamBasicDescription& format) {
   constexpr UInt32 kMostChannels = 64;
   constexpr Float64 kHighestRate = 768000;
-  const bool isUsable =
-      format.channelsPerFrame <= kMostChannels && format.sampleRate >= 0 && format.sampleRate <= kHighestRate;
+  const bool isUsable = format.channelsPerFrame <= kMostChannels &&
+                        format.bytesPerFrame <= format.channelsPerFrame * sizeof(Float64) && format.sampleRate >= 0 &&
+                        format.sampleRate <= kHighestRate;
   if (!isUsable) Throw(kParameterError);
 }
 
@@ -133,12 +133,6 @@ OSStatus HandleSetVoiceParameter(ClientAccessor client, const SetVoiceParameter:
 
 // Properties
 
-const Marshaller& MarshallerOf(UInt32 property) {
-  const Marshaller* marshaller = AQGetPropertyMarshaller(property);
-  if (!marshaller) Throw(kUnitError_InvalidProperty);
-  return *marshaller;
-}
-
 OSStatus HandleGetPropertyInfo(ClientAccessor client, const PropertyQuestion& in, PropertyInfoAnswer& out) {
   out.isWritable = true;
   return client->AccessProcessorProperty(in.property, false, out.size, nullptr);
@@ -153,7 +147,7 @@ OSStatus HandleGetProperty(ClientAccessor client, const PropertyQuestion& in, Pr
   ThrowIfError(client->AccessProcessorProperty(in.property, false, size, bytes.data()));
   bytes.resize(std::min<size_t>(size, bytes.size()));
   QLRef data;
-  if (MarshallerOf(in.property).Serialize(bytes, data) != kMarshal_OK) Throw(kUnitError_InvalidPropertyValue);
+  if (MarshallerOf(in.property).SerializeOwned(bytes, data) != kMarshal_OK) Throw(kUnitError_InvalidPropertyValue);
   value = MessageMemory(ByteSpan(QLDataGetBytePtr(data), QLDataGetLength(data)));
   return kNoError;
 }

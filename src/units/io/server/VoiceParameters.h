@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "units/io/RemoteIOProtocol.h"
+#include "queue/engine/VoiceParameter.h"
 
 class AQIONode;
 class AQIONodeClient;
