@@ -79,10 +79,12 @@ AQIONode* AQIONodeManager::FindAQIONode(bool input, UInt32 deviceID) {
     return kNoError;
   });
   if (status != kNoError || !device->CanDo(input)) return nullptr;
-  RemoveIONode(*device);  // it is shared from now on
   // The default nodes always have one user more.
   mSharedNodes.push_back({device.get(), IsVirtualDevice(deviceID) ? 2u : 1u});
-  return device.release();
+  AQMEDevice* const made = device.release();
+  const HvMutex::Unlocker unlocker(Mutex());  // the call locks another device, too
+  made->CheckSlaveSystemDevice();
+  return made;
 }
 
 void AQIONodeManager::ReleaseAQIONode(AQIONode* node) {
@@ -114,6 +116,7 @@ void AQIONodeManager::RemoveIONode(AQIONode& node) {
 
 template <class Function>
 void AQIONodeManager::ForEachSharedNode(Function&& function) {
+  const HvMutex::Unlocker unlocker(Mutex());
   std::vector<NodeUse> nodes;
   {
     const HvMutex::Locker lock(Mutex());
@@ -122,19 +125,18 @@ void AQIONodeManager::ForEachSharedNode(Function&& function) {
       ++shared.users;
     }
   }
-  const HvMutex::Unlocker unlocker(Mutex());
   for (const NodeUse& node : nodes) function(*node);
 }
 
 template <class Function>
 void AQIONodeManager::ForEachNode(Function&& function) {
+  const HvMutex::Unlocker unlocker(Mutex());
   ForEachSharedNode(function);
   std::vector<std::shared_ptr<PrivateNode>> nodes;
   {
     const HvMutex::Locker lock(Mutex());
     nodes = mPrivateNodes;
   }
-  const HvMutex::Unlocker unlocker(Mutex());
   for (const auto& known : nodes) {
     const HvMutex::Locker call(known->call);
     if (known->node) function(*known->node);
@@ -148,8 +150,14 @@ void AQIONodeManager::HALDeviceListChanged() {
   if (!found) return;
   FindVirtualAudioDevice(kPseudoDevice_SystemOutput, systemSounds);
   mSystemSoundsDevice = systemSounds;
-  ForEachSharedNode([systemSounds](AQIONode& node) {
-    if (IsVirtualDevice(node.GetDeviceID())) node.CheckSystemDeviceChange(systemSounds);
+  AQIONode* const output = FindSharedNode(false, kPseudoDevice_DefaultOutput);  // which always stays
+  HvMutex* const outputLock = output ? &output->GetListenerProxy()->Mutex() : nullptr;
+  ForEachSharedNode([=](AQIONode& node) {
+    const UInt32 id = node.GetDeviceID();
+    if (!IsVirtualDevice(id)) return;
+    // Its clients may move to the default output, whose lock comes first wherever both are held.
+    const HvMutex::Locker lock(id == kPseudoDevice_SystemOutput ? outputLock : nullptr);
+    node.CheckSystemDeviceChange(systemSounds);
   });
 }
 

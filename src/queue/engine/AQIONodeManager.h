@@ -32,7 +32,7 @@ class AQIONodeManager {
   /// The last user's release ends the node, unless it is a default one.
   void ReleaseAQIONode(AQIONode* node);
 
-  // All nodes of the process tell when they come and go, also those that nobody shares.
+  // Nodes that nobody shares tell when they come and go.
   void AddIONode(AQIONode& node);
   void RemoveIONode(AQIONode& node);
 

@@ -25,22 +25,18 @@ AQMEDevice::AQMEDevice(UInt32 deviceID, std::shared_ptr<AQMEIOUnit> unit)
       mDeferredWork(std::make_shared<DeferredWork>(*this)) {}
 
 AQMEDevice::AQMEDevice(UInt32 deviceID) : AQMEDevice(deviceID, AQMEIOManager::Instance().FindIOUnit(deviceID)) {
-  {
-    const HvMutex::Locker lock(Mutex());
-    mIOUnit->AddNotificationClient(*this);
-    if (IsVirtualDevice(deviceID)) {
+  const HvMutex::Locker lock(Mutex());
+  mIOUnit->AddNotificationClient(*this);
+  if (IsVirtualDevice(deviceID)) {
+    mMayFreewheel = AQMEFreewheelingAllowed(GetRealAudioDeviceID());
+    mIOUnit->GetListenerProxy().AddRouteChangeListener(this, [this](UInt32, auto) {
       mMayFreewheel = AQMEFreewheelingAllowed(GetRealAudioDeviceID());
-      mIOUnit->GetListenerProxy().AddRouteChangeListener(this, [this](UInt32, auto) {
-        mMayFreewheel = AQMEFreewheelingAllowed(GetRealAudioDeviceID());
-        mIOUnit->TriggerAdaptToDevice();
-        return true;
-      });
-    }
-    ThrowIfError(mIOUnit->Initialize());
-    IO_AdaptToDevice(0);
+      mIOUnit->TriggerAdaptToDevice();
+      return true;
+    });
   }
-  AQIONodeManager::Instance().AddIONode(*this);
-  CheckSlaveSystemDevice();
+  ThrowIfError(mIOUnit->Initialize());
+  IO_AdaptToDevice(0);
 }
 
 AQMEDevice::AQMEDevice(const AudioStreamBasicDescription& offlineFormat, const AudioChannelLayout* offlineLayout)

@@ -39,6 +39,8 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   OSStatus RemoveAndReAddIOClient(AQIONodeClient& client) override;
   OSStatus RenegotiateIOFormat(AQIONodeClient& client, bool& outChanged) override;
   void CheckSystemDeviceChange(UInt32 systemSoundsDevice) override;
+  /// Comes first, as soon as others can find the node.
+  void CheckSlaveSystemDevice();
 
   OSStatus AddRunningClient(AQIONodeClient& client, bool waitForFirstCycle) override;
   void RemoveRunningClient(AQIONodeClient& client, bool awaitCycle) override;
@@ -191,7 +193,6 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   void LetFreewheel();
   void StopWhenIdle();
   void SwitchToDevice(AudioDeviceID device);
-  void CheckSlaveSystemDevice();
 
   bool RenderOutput(UInt32 frames, AudioBufferList& buffers, const AudioTimeStamp& time);
   bool TakesFastPath(const OutputPlan& plan);

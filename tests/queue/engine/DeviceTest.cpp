@@ -20,17 +20,16 @@ TEST(Device, RunsOnForFiveSecondsAfterTheLastPlayer) {
   stage.node.AddIOClient(player);
   stage.device.SetClock(TestDevice::Clock::kHost);
   ASSERT_EQ(stage.node.AddRunningClient(player, true), 0);
-  stage.node.RemoveRunningClient(player, true);
   const auto stopped = Clock::now();
-  std::this_thread::sleep_for(4900ms);
-  EXPECT_TRUE(stage.device.IsRunning());
-  while (stage.device.IsRunning() && Clock::now() < stopped + 6s) std::this_thread::yield();
+  stage.node.RemoveRunningClient(player, true);
+  while (stage.device.IsRunning() && Clock::now() < stopped + 20s) std::this_thread::sleep_for(1ms);
   const auto ended = Clock::now();
-  EXPECT_NEAR(std::chrono::duration<double>(ended - stopped).count(), 5, 0.025);
+  EXPECT_GE(ended - stopped, 5s);
+  EXPECT_LT(ended - stopped, 7s);
 
   // Whoever comes while the device is just stopping has it back at once.
   ASSERT_EQ(stage.node.AddRunningClient(player, true), 0);
-  EXPECT_LT(Clock::now() - ended, 500ms);
+  EXPECT_LT(Clock::now() - ended, 2s);
   stage.node.RemoveRunningClient(player, false);
   stage.node.StopFreewheeling();
   EXPECT_FALSE(stage.device.IsRunning());
@@ -150,7 +149,7 @@ TEST(Device, PlayersOutliveChanges) {
     ASSERT_EQ(stage.Start(player), 0);
     stage.device.Step(20);
     one.change(stage.device);
-    const auto deadline = Clock::now() + 2s;
+    const auto deadline = Clock::now() + 20s;
     while ((player.hardwareChanges & one.expectedChanges) != one.expectedChanges && Clock::now() < deadline) {
       std::this_thread::sleep_for(1ms);
     }

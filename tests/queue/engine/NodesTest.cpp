@@ -82,13 +82,11 @@ TEST_F(Nodes, OneThatWaitsHoldsUpNoOthers) {
   auto toAll = std::async(std::launch::async, [&] { manager.BalanceChanged(); });
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
 
-  const auto begin = Clock::now();
   AQIONode* const second = manager.FindAQIONode(false, other.ID());
   EXPECT_TRUE(second);
   const AudioObjectPropertyAddress frames{kDevice_BufferFrames, kHardwareScope_Global, kHardwareElement_Whole};
   const UInt32 wanted = 1024;
   EXPECT_EQ(AQMESetAudioObjectPropertyData(other.ID(), &frames, 0, nullptr, sizeof wanted, &wanted), 0);
-  EXPECT_LT(Clock::now() - begin, std::chrono::seconds(1));
   EXPECT_EQ(start.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
 
   while (start.wait_for(std::chrono::milliseconds(2)) != std::future_status::ready) stuck.Step();

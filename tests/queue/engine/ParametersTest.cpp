@@ -6,7 +6,6 @@
 #include "queue/engine/AQIONodeManager.h"
 #include "queue/engine/Clients.h"
 #include "support/Files.h"
-#include "utility/HvHostTimeBase.h"
 #include "utility/HvQLPreferences.h"
 
 namespace {
@@ -122,7 +121,9 @@ TEST_F(Parameters, ScheduledChanges) {
   EXPECT_EQ(stage.node.ClearScheduledParameters(player), 0);
   EXPECT_NEAR(Heard(40).first, 0.5, 0.001);
 
-  const XAudioTimeStamp soon{0, HvHostTimeBase::GetCurrentTime(), 1, kAudioTimeStamp_HostTimeValid};
+  AudioTimeStamp clock{};
+  ASSERT_EQ(stage.node.DeviceGetCurrentTime(clock), 0);
+  const XAudioTimeStamp soon{0, clock.hostTime, 1, kAudioTimeStamp_HostTimeValid};
   const UInt32 volume = kQueueParameter_Volume;
   const Float32 full = 1;
   EXPECT_EQ(stage.node.SetParameters(player, &soon, 1, &volume, &full), 0);

@@ -27,18 +27,18 @@ class SteppedNode final : public AQIONode {
 
   /// One cycle. Silence where the client has no data.
   void Step() {
+    const HvMutex::Locker cycle(mCycle);
     AudioTimeStamp time{};
     time.sampleTime = static_cast<Float64>(deviceTime);
     time.hostTime = HostTimeOf(deviceTime);
     time.rateScalar = 1;
     time.flags = kQueueTimeFlags;
     mTracker.AddDeviceTime(time, kCycleFrames);
-    AQIONodeClient* client = mRunning;
-    if (client) {
-      StepClientTime(*client, kCycleFrames);
-      client->nodeTime.hostTime = time.hostTime;
-      mIsInput ? Feed(*client) : Pull(*client);
-      client->wasServiced = true;
+    if (mRunning) {
+      StepClientTime(*mRunning, kCycleFrames);
+      mRunning->nodeTime.hostTime = time.hostTime;
+      mIsInput ? Feed(*mRunning) : Pull(*mRunning);
+      mRunning->wasServiced = true;
     }
     deviceTime += kCycleFrames;
   }
@@ -80,6 +80,7 @@ class SteppedNode final : public AQIONode {
   }
   OSStatus AddRunningClient(AQIONodeClient& client, bool wait) override {
     if (refusal != kNoError) return refusal;
+    const HvMutex::Locker cycle(mCycle);
     ResetClientTime(client);
     mRunning = &client;
     client.isRunning = true;
@@ -87,6 +88,7 @@ class SteppedNode final : public AQIONode {
     return kNoError;
   }
   void RemoveRunningClient(AQIONodeClient& client, bool) override {
+    const HvMutex::Locker cycle(mCycle);  // afterwards no cycle is at work on the client
     mRunning = nullptr;
     client.isRunning = false;
   }
@@ -164,7 +166,8 @@ class SteppedNode final : public AQIONode {
   const bool mIsInput;
   const UInt64 mStart = HvHostTimeBase::GetCurrentTime();
   DeviceTimeTracker mTracker;
-  std::atomic<AQIONodeClient*> mRunning{nullptr};
+  HvMutex mCycle;  // held during each cycle
+  AQIONodeClient* mRunning = nullptr;
 };
 
 /// Keeps one queue as the media server does, and writes down what it tells its client.

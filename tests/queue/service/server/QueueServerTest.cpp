@@ -68,8 +68,7 @@ TEST_F(QueueServerRig, FadesAnInterruptedProcessOutAndInAgain) {
   EXPECT_NEAR(fading[fading.size() / 2], 5000, 1250);
   SonorixServerHandleInterruption(getpid(), kInterruption_Begin, nullptr);  // one more call at the same time
   ASSERT_EQ(AudioQueueStart(pausedMeanwhile.ref, nullptr), 0);              // the program itself may go on
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));
-  EXPECT_EQ(device.Output<SInt16>().back(), 2000);
+  EXPECT_TRUE(Eventually([&] { return device.Output<SInt16>().back() == 2000; }));
   ASSERT_EQ(AudioQueuePause(pausedMeanwhile.ref), 0);
   device.ForgetOutput();
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -77,9 +76,8 @@ TEST_F(QueueServerRig, FadesAnInterruptedProcessOutAndInAgain) {
 
   SonorixServerHandleInterruption(getpid(), kInterruption_End, nullptr);
   device.ForgetOutput();
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  ASSERT_TRUE(Eventually([&] { return device.Output<SInt16>().size() > 2 * 4410; }));
   const Samples after = device.Output<SInt16>();
-  ASSERT_FALSE(after.empty());
   EXPECT_THAT(after, Each(testing::AllOf(testing::Ge(7900), testing::Le(8000))));  // the others are still paused
   device.SetClock(TestDevice::Clock::kStepped);
 }
