@@ -56,7 +56,7 @@ typedef void (*AudioServicesSystemSoundCompletionProc)(SystemSoundID sound, void
 
 SONORIX_BEGIN
 
-/* A sound of the application's own, from any audio file of 30 seconds at most. */
+/* A sound of the application's own, from any audio file of 30 seconds and 64 MiB at most. */
 SONORIX_EXPORT OSStatus AudioServicesCreateSystemSoundID(QLURLRef url, SystemSoundID* outSound);
 SONORIX_EXPORT OSStatus AudioServicesCreateSystemSoundIDWithPath(const char* path, SInt32 length,
                                                                  SystemSoundID* outSound);

@@ -120,6 +120,14 @@ bool IsPortAlive(mach_port_t port) {
   return right && right->IsAlive();
 }
 
+int32_t ReceiverOfPort(mach_port_t port) {
+  const auto right = PortSpace::Get().FindSend(port);
+  ucred receiver;
+  socklen_t size = sizeof receiver;
+  const bool isKnown = right && getsockopt(right->Socket(), SOL_SOCKET, SO_PEERCRED, &receiver, &size) == 0;
+  return isKnown ? receiver.pid : 0;
+}
+
 bool HasUnreadMessages(mach_port_t port) {
   const auto right = PortSpace::Get().FindSend(port);
   int bytes = 0;

@@ -42,6 +42,8 @@ PortStatus mach_port_get_attributes(mach_port_t port, uint32_t* outQueueLimit);
 
 /// Whether somebody receives from the port.
 bool IsPortAlive(mach_port_t port);
+/// The process that made the port, and receives from it. 0 when there is none.
+int32_t ReceiverOfPort(mach_port_t port);
 /// Whether the receiver has still to read something that was sent to the port from here.
 bool HasUnreadMessages(mach_port_t port);
 /// Has a DeadNameNotice delivered to notifyPort, once, when the port dies; at once when it is dead. Asking again for

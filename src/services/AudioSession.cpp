@@ -16,6 +16,7 @@ void AudioSession::Initialize(std::shared_ptr<RunLoop> loop, std::string_view mo
   AudioSessionServerDied();  // if it has
   SystemSoundConnection& connection = SystemSoundConnection::Get();
   const bool isConnected = connection.InitializeSystemSoundPorts();
+  const MessageTarget server = connection.GetServer();  // which may tell of a death, and that takes locks
   const HvMutex::Locker lock(mMutex);
   if (mListener.source) {
     if (mInterruptionListener.procedure || mInterruptionListener.clientData) Throw(kSessionError_AlreadyInitialized);
@@ -23,7 +24,7 @@ void AudioSession::Initialize(std::shared_ptr<RunLoop> loop, std::string_view mo
     return;
   }
   Listener added = {loop ? std::move(loop) : connection.GetRunLoop(), SystemSoundConnection::CreateClientMIGPort(),
-                    connection.GetServer()};
+                    server};
   if (!isConnected || !added.source) Throw(kSessionError_CannotInitialize);
   IPC::StatusAnswer out{};
   const OSStatus status = connection.SendTo<IPC::AudioSessionAddListenerPortMessage>(

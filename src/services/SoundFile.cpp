@@ -3,6 +3,7 @@
 #include <algorithm>
 
 SoundFile::SoundFile(ByteSpan bytes) : mBytes(bytes) {
+  if (bytes.size() > kLargestSystemSound) Throw(kFileError_UnsupportedDataFormat);
   ThrowIfError(AudioFileOpenWithCallbacks(this, AFReadProc, nullptr, AFGetSizeProc, nullptr, 0, &mFile));
   Float64 duration = 0;
   UInt32 size = sizeof duration;

@@ -144,7 +144,10 @@ void SystemSounds::Play(SystemSoundRecord& record, UInt32 behavior) {
 
 void SystemSounds::StopSound(SystemSoundID sound, bool now) {
   const HvMutex::Locker lock(mGuard);
-  if (FindRecord(sound)) Connection().Send<AudioServicesStopMessage>("StopSound", {sound, now});
+  SystemSoundRecord* const record = FindRecord(sound);
+  if (!record) return;
+  record->repeats = false;  // also when the server still waits for its data
+  Connection().Send<AudioServicesStopMessage>("StopSound", {sound, now});
 }
 
 void SystemSounds::AddCompletion(SystemSoundID sound, std::shared_ptr<RunLoop> loop, std::string_view mode,

@@ -16,14 +16,19 @@ class EndpointsTest : public testing::Test {
   }
   ~EndpointsTest() override { EXPECT_EQ(DisposeMusicPlayer(mPlayer), 0); }
 
+  /// Waits until all that has come is enough.
+  template <class Condition>
+  std::vector<Packet> Await(Condition&& isEnough) {
+    for (int i = 0; i < 1000 && !isEnough(mReceiver.Get()); ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    return mReceiver.Get();
+  }
+
   /// What comes until a note with that key ends.
   std::vector<Packet> PlayUntil(UInt8 key) {
     EXPECT_EQ(MusicPlayerStart(mPlayer), 0);
-    for (int i = 0; i < 1000; ++i) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(5));
-      const auto packets = mReceiver.Get();
-      if (!packets.empty() && packets.back().bytes == Bytes{0x90, key, 0}) break;
-    }
+    Await([&](const auto& packets) { return !packets.empty() && packets.back().bytes == Bytes{0x90, key, 0}; });
     EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
     return mReceiver.Get();
   }
@@ -81,9 +86,10 @@ TEST_F(EndpointsTest, NotesOutliveAnEarlierStop) {
   ASSERT_EQ(MusicPlayerStop(mPlayer), 0);
   ASSERT_EQ(MusicPlayerSetTime(mPlayer, 0), 0);
   ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
-  std::this_thread::sleep_for(std::chrono::milliseconds(250));
   std::vector<Bytes> messages;
-  for (const Packet& packet : mReceiver.Get()) messages.push_back(packet.bytes);
+  for (const Packet& packet : Await([](const auto& packets) { return packets.size() >= 3; })) {
+    if (messages.size() < 3) messages.push_back(packet.bytes);
+  }
   EXPECT_EQ(messages, (std::vector<Bytes>{{0x90, 60, 100}, {0x90, 60, 0}, {0x90, 60, 100}}));
 }
 
@@ -96,9 +102,9 @@ TEST_F(EndpointsTest, LongMessagesOutliveTheirTrack) {
   ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
   ASSERT_EQ(MusicPlayerStop(mPlayer), 0);
   ASSERT_EQ(MusicSequenceDisposeTrack(mMusic, track), 0);
-  std::this_thread::sleep_for(std::chrono::milliseconds(200));
   const auto isLong = [&](const Packet& packet) { return packet.bytes == Bytes(raw.begin() + 4, raw.end()); };
-  EXPECT_EQ(std::ranges::count_if(mReceiver.Get(), isLong), 1);
+  const auto hasIt = [&](const auto& packets) { return std::ranges::any_of(packets, isLong); };
+  EXPECT_EQ(std::ranges::count_if(Await(hasIt), isLong), 1);
 }
 
 }  // namespace

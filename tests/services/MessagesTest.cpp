@@ -117,14 +117,19 @@ TEST_F(FakeServer, GetsTheSoundAndThenThePlay) {
   for (const UInt32 expected : {UInt32{kSystemSound_NewMail}, 0u, 0u, 0u}) EXPECT_EQ(play.Le32(), expected);
   EXPECT_TRUE(play.AtEnd());
 
-  // A server that has lost the sound gets all that belongs to it.
+  // A server that has lost the sound gets all that belongs to it. What was stopped meanwhile does not repeat.
   static int ends;
   AudioServicesAddSystemSoundCompletion(
       kSystemSound_NewMail, nullptr, nullptr, [](auto...) { ++ends; }, nullptr);
+  AudioServicesStartSystemSound(kSystemSound_NewMail);
+  AudioServicesStopSystemSound(kSystemSound_NewMail, false);
   SendCallback<SystemSoundCallbacks::SystemSoundResendDataAndPlayWithBehaviorMessage>(listener,
                                                                                       {kSystemSound_NewMail, 1});
-  while (Requests().size() < 9) RunMainLoop();
-  EXPECT_EQ(Identifiers(), (std::vector<SInt32>{42000, 24016, 24011, 24015, 24013, 24011, 24014, 24013, 24015}));
+  while (Requests().size() < 11) RunMainLoop();
+  EXPECT_EQ(Identifiers(),
+            (std::vector<SInt32>{42000, 24016, 24011, 24015, 24013, 24015, 24001, 24011, 24014, 24013, 24015}));
+  const Request lastPlay = Requests().back();
+  EXPECT_EQ(LoadNative<UInt32>(&lastPlay.bytes[76]), 0u);
   AudioServicesRemoveSystemSoundCompletion(kSystemSound_NewMail);
 }
 

@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <iostream>
 
 #include "Quillon/QLURL.h"
@@ -6,6 +7,7 @@
 #include "services/BuiltInSounds.h"
 #include "services/MediaServerProcess.h"
 #include "services/SoundFile.h"
+#include "services/SystemSoundProtocol.h"
 
 namespace {
 
@@ -47,14 +49,16 @@ TEST_F(SystemSounds, RefuseWhatIsTooLongOrNoSound) {
   MakeSound(folder / "longest.wav", kLongest);
   MakeSound(folder / "longer.wav", kLongest + 44100);
   WriteWholeFile(folder / "text.wav", std::vector<UInt8>(500, 'x'));
+  MakeSound(folder / "large.wav", 1);
+  std::filesystem::resize_file(folder / "large.wav", kLargestSystemSound + 1);
   const SystemSoundID first = Create(folder / "longest.wav");
-  for (const char* name : {"longer.wav", "text.wav", "missing.wav"}) {
+  for (const char* name : {"longer.wav", "large.wav", "text.wav", "missing.wav"}) {
     const std::string path = folder / name;
     SystemSoundID sound = 0;
     EXPECT_EQ(AudioServicesCreateSystemSoundIDWithPath(path.data(), path.size(), &sound), kSystemSoundError_Unspecified)
         << name;
   }
-  EXPECT_EQ(Create(folder / "longest.wav"), first + 4);  // numbers are not used again
+  EXPECT_EQ(Create(folder / "longest.wav"), first + 5);  // numbers are not used again
 }
 
 TEST_F(SystemSounds, KeepPlayingWhenThereAreMoreThanTheServerHolds) {
@@ -145,6 +149,17 @@ TEST_F(SystemSounds, EndWithTheirApplicationUnlessTheyMayGoOn) {
     sleep(2);
     EXPECT_EQ(CountInOutput(samples), mayGoOn);
   }
+}
+
+/// The server sees an application's end by the death of its port.
+TEST_F(SystemSounds, AreNotKeptForAnApplicationWhoseEndNobodySees) {
+  mach_port_t directory = kNoPort, sounds = kNoPort;
+  ASSERT_EQ(bootstrap_look_up(MediaServerIPC::kServerName, &directory), 0);
+  ASSERT_EQ(SendRequest<MediaServerIPC::FindSubServer>(directory, {MediaServerIPC::kSubServer_SystemSounds}, sounds),
+            0);
+  SystemSoundIPC::AudioSessionCreateForPID::Out out{};
+  EXPECT_EQ(SendRequest<SystemSoundIPC::AudioSessionCreateForPID>(sounds, {0}, sounds, out), kParameterError);
+  for (const mach_port_t port : {directory, sounds}) mach_port_mod_refs(port, PortRight::kSend, -1);
 }
 
 /// What comes with the system can be played, and every sound has a name of its own machine.

@@ -5,6 +5,7 @@
 #include "Quillon/Quillon.h"
 #include "platform/runtime/QLRef.h"
 #include "queue/engine/AQMERouteMonitor.h"
+#include "queue/engine/HardwareValue.h"
 #include "utility/HvQLPreferences.h"
 #include "utility/MediaServer.h"
 #include "utility/Status.h"
@@ -54,6 +55,15 @@ OSStatus FindVirtualAudioDevice(UInt32 pseudoDevice, AudioDeviceID& outDevice) {
   if (!IsVirtualDevice(pseudoDevice)) return -1;
   const bool isSystem = pseudoDevice == kPseudoDevice_SystemOutput;
   return Translate(kHardware_DeviceForUID, isSystem ? kSystemSoundsDeviceUID : kDefaultDeviceUID, outDevice);
+}
+
+Float64 DefaultOutputSampleRate() {
+  AudioDeviceID device = 0;
+  Float64 rate = 0;
+  if (FindVirtualAudioDevice(kPseudoDevice_DefaultOutput, device) == kNoError) {
+    GetHardwareValue(device, kDevice_SampleRate, rate);
+  }
+  return rate;
 }
 
 bool AQMESinglePhysicalDeviceIsSpanningMultipleVADs() {

@@ -22,6 +22,8 @@ HardwareObject FindVirtualAudioPlugIn();
 AudioDeviceID FindAudioDevice(const char* uid);
 /// Resolves a stand-in of the hardware's virtual devices. -1 for any other number.
 OSStatus FindVirtualAudioDevice(UInt32 pseudoDevice, AudioDeviceID& outDevice);
+/// Of the default output; 0 when there is none.
+Float64 DefaultOutputSampleRate();
 
 /// Whether the default device and the one for system sounds end in the same built-in hardware.
 bool AQMESinglePhysicalDeviceIsSpanningMultipleVADs();

@@ -5,7 +5,6 @@
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioSession.h"
 #include "platform/runtime/QLRef.h"
-#include "queue/engine/HardwareValue.h"
 #include "queue/engine/VirtualAudioDevices.h"
 
 namespace {
@@ -23,15 +22,6 @@ const SessionProperty& CheckedProperty(UInt32 id, SessionProperty::Access access
   return *property;
 }
 
-Float64 DeviceSampleRate() {
-  AudioDeviceID device = 0;
-  Float64 rate = 0;
-  if (FindVirtualAudioDevice(kPseudoDevice_DefaultOutput, device) == kNoError) {
-    GetHardwareValue(device, kDevice_SampleRate, rate);
-  }
-  return rate;
-}
-
 QLRef NewEmptyObject(QLTypeID type) {
   constexpr SInt32 kZero = 0;
   if (type == kQLType_Dictionary) return QLRef::Adopt(QLDictionaryCreate(nullptr, nullptr, 0, nullptr, nullptr));
@@ -42,7 +32,7 @@ QLRef NewEmptyObject(QLTypeID type) {
 ClientSession::Bytes FirstValue(const SessionProperty& property) {
   switch (property.type) {
     case SessionValue::kFloat64: {
-      const Float64 rate = DeviceSampleRate();
+      const Float64 rate = DefaultOutputSampleRate();
       ClientSession::Bytes bytes(sizeof rate);
       std::memcpy(bytes.data(), &rate, sizeof rate);
       return bytes;

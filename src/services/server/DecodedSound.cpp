@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Sonorix/AudioConverter.h"
 #include "Sonorix/ExtAudioFile.h"
 #include "platform/Saturate.h"
 #include "services/SoundFile.h"
@@ -17,14 +18,15 @@ class Reader {
   Reader(const Reader&) = delete;
   Reader& operator=(const Reader&) = delete;
 
-  HvStreamBasicDescription ChooseFormat() const {
+  HvStreamBasicDescription ChooseFormat(Float64 sampleRate) const {
     HvStreamBasicDescription format;
     UInt32 size = sizeof format;
     ThrowIfError(ExtAudioFileGetProperty(mFile, kExtFileProperty_FileDataFormat, &size, &format));
     if (!(format.sampleRate > 0) || format.channelsPerFrame == 0) Throw(kFileError_UnsupportedDataFormat);
-    const Float64 rate = std::min(format.sampleRate, kHighestSampleRate);
+    const Float64 rate = std::min(sampleRate > 0 ? sampleRate : format.sampleRate, kHighestSampleRate);
     format = {rate, HvStreamBasicDescription::kInt16, std::min(format.channelsPerFrame, 2u), true};
     ThrowIfError(ExtAudioFileSetProperty(mFile, kExtFileProperty_ClientDataFormat, sizeof format, &format));
+    UseBestConversion();
     return format;
   }
 
@@ -36,17 +38,26 @@ class Reader {
   }
 
  private:
+  void UseBestConversion() const {
+    constexpr UInt32 kBestQuality = 127;
+    AudioConverterRef converter = nullptr;
+    UInt32 size = sizeof converter;
+    ThrowIfError(ExtAudioFileGetProperty(mFile, kExtFileProperty_AudioConverter, &size, &converter));
+    // Where the sample rate stays there is no quality to set.
+    AudioConverterSetProperty(converter, kConverterProperty_SampleRateQuality, sizeof kBestQuality, &kBestQuality);
+  }
+
   ExtAudioFileRef mFile = nullptr;
 };
 
 }  // namespace
 
-std::shared_ptr<const DecodedSound> DecodedSound::FromFile(ByteSpan bytes) {
+std::shared_ptr<const DecodedSound> DecodedSound::FromFile(ByteSpan bytes, Float64 sampleRate) {
   constexpr UInt32 kFramesAtOnce = 16384;
   const SoundFile file(bytes);
   const Reader reader(file);
   auto sound = std::make_shared<DecodedSound>();
-  sound->format = reader.ChooseFormat();
+  sound->format = reader.ChooseFormat(sampleRate);
   const UInt32 channels = sound->format.channelsPerFrame;
   // The file may hold more than it says.
   const auto mostFrames = SaturateTo<UInt32>(sound->format.sampleRate * kLongestSystemSound);

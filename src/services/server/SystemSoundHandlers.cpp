@@ -2,6 +2,7 @@
 
 #include "Sonorix/AudioQueueServer.h"
 #include "Sonorix/AudioSession.h"
+#include "queue/engine/VirtualAudioDevices.h"
 #include "services/server/SystemSoundServer.h"
 #include "utility/HvQLCollections.h"
 
@@ -47,7 +48,7 @@ OSStatus HandleSetActionData(const MessageSender& sender, const IPC::AudioServic
     std::shared_ptr<const DecodedSound> sound;
     // What cannot be played is known all the same: its plays end at once.
     CatchStatus(kMemoryFullError, kParameterError, [&] {
-      if (!file.empty()) sound = DecodedSound::FromFile(file);
+      if (!file.empty()) sound = DecodedSound::FromFile(file, DefaultOutputSampleRate());
       return kNoError;
     });
     client->SetSound(in.sound, std::move(sound));

@@ -95,7 +95,7 @@ const MIGSubsystem* XMachServer::FindOwn(const char* name) { return GetOwnServer
 
 OSStatus XMachServer::AddMachClient(std::shared_ptr<Client> client) {
   const mach_port_t port = client->GetPort();
-  if (!IsPortAlive(port)) return kParameterError;
+  if (!IsPortAlive(port) || ReceiverOfPort(port) != client->GetProcessID()) return kParameterError;
   // A notice that comes at once waits for the lock and then finds the client.
   const HvMutex::Locker lock(mLock);
   mClients.push_back(std::move(client));

@@ -44,7 +44,7 @@ class XMachServer : public XBasicMIGServer, public XMachPortDeathListener {
   /// when that cannot be. From then on XRemoteMachServer leads the media server's own requests to the handlers.
   bool AttachToRunLoop(const std::shared_ptr<RunLoop>& loop);
 
-  /// -50, and no entry, for a client that is dead already.
+  /// -50, and no entry, for a client that is dead already, or whose port is another process's: that would outlive him.
   OSStatus AddMachClient(std::shared_ptr<Client> client);
   void RemoveMachClient(const Client& client);
 

@@ -136,14 +136,18 @@ TEST(VoiceUplink, FollowsTheDevice) {
   Recorder phone(PCM(8000, PCM::kInt16, 1, true));
   phone.flags = kTopology_VoiceProcessing;
   ASSERT_EQ(stage.node.AddIOClient(phone), 0);
+  const auto isClean = [&] {
+    phone.size = 0;
+    stage.device.Step(100);
+    const std::vector<double> heard(&phone.samples[0], &phone.samples[phone.size]);
+    return heard.size() > 8000 && SignalToNoise(heard, kFrequency / 8000) > 40;
+  };
   const auto expectClean = [&] {
     ASSERT_EQ(stage.Start(phone), 0);
     stage.device.Step(20);
-    const size_t start = phone.size;
-    stage.device.Step(100);
-    ASSERT_GT(phone.size, start + 8000);
-    const std::vector<double> heard(&phone.samples[start], &phone.samples[phone.size]);
-    EXPECT_GT(SignalToNoise(heard, kFrequency / 8000), 40) << rate;
+    int tries = 100;  // the node adapts to the device on a thread of its own
+    while (!isClean() && --tries > 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_GT(tries, 0) << rate;
     stage.Stop(phone);
   };
   expectClean();

@@ -146,8 +146,9 @@ TEST_P(AudioQueue, CallbackMayDisposeOfItsQueue) {
     EXPECT_EQ(buffer->byteSize, 4000u);  // until it returns
   };
   EXPECT_EQ(AudioQueueReset(queue.ref), 0);
+  EXPECT_TRUE(queue.Await(1));
   usleep(20'000);
-  EXPECT_EQ(queue.returned, 1);
+  EXPECT_EQ(queue.returned, 1);  // the other buffer ended with the queue
 }
 
 TEST_P(AudioQueue, BuffersBelongToTheirQueue) {
