@@ -168,7 +168,10 @@ class FixedRamp {
   Float32 Level() const { return static_cast<Float32>(mTarget + mDistance) * 0x1p-32f; }
 
  private:
-  static SInt64 ToFixed(Float32 level) { return SaturateTo<SInt64>(std::clamp(level, -0x1p29f, 0x1p29f) * 0x1p32f); }
+  static SInt64 ToFixed(Float32 level) {
+    constexpr Float32 kHighest = 0x1.fffffep0f * (1 << (30 - kFractionBits));  // that a gain can hold
+    return SaturateTo<SInt64>(std::clamp(level, -kHighest, kHighest) * 0x1p32f);
+  }
   /// In two parts: the whole product would not fit.
   SInt64 Shortened() const {
     return (mDistance >> 32) * mCoefficient * 4 + ((mDistance & 0xFFFFFFFF) * mCoefficient >> 30);

@@ -100,6 +100,16 @@ TEST(MixLoop, HoldsTheLoudestSampleWhileItsGainGlides) {
   EXPECT_EQ(result, 32767);
 }
 
+TEST(MixLoop, GlidesToGainsThatItCannotHold) {
+  std::vector<SInt32> sound(4096, 1000);
+  const AudioBufferList list{1, {1, 4096 * sizeof(SInt32), sound.data()}};
+  MixLoop::Level level{1, 1000, MCDezipper()};
+  bool isWritten = false;
+  MixLoop::Get(kFixed824, kFixed824).channel(4096, list, 0, list, 0, level, isWritten);
+  EXPECT_EQ(sound.front(), 1000);
+  EXPECT_TRUE(std::ranges::is_sorted(sound));
+}
+
 TEST(MixLoop, WritesNothingAtASilentLevel) {
   for (const Kind kind : {kFloat32, kInt16, kFixed824}) {
     Sound source(kind, 2, false, 1), destination(kind, 2, false, 1);

@@ -151,7 +151,8 @@ class AUDistortionKernel : public AUKernelBase {
   }
 
   void Process(const Float32* source, Float32* destination, UInt32 frames, UInt32 stride, bool& ioSilence) override {
-    if (ParametersChanged() || std::exchange(mStartsAnew, false)) CalculateCoefficients();
+    const bool startsAnew = std::exchange(mStartsAnew, false);
+    if (ParametersChanged() || startsAnew) CalculateCoefficients();
     const UInt32 mask = static_cast<UInt32>(mDelayLine.size()) - 1;
     UInt32 sinceHeld = 1;
     Float32 loudest = 0;
@@ -168,7 +169,8 @@ class AUDistortionKernel : public AUKernelBase {
       const Float32 decimated = mNow.decimationDry * ring + mNow.decimationWet * rounded;
       mFiltered = decimated - std::exchange(mDecimated, decimated) + kPole * mFiltered;
 
-      const Float32 delayed = mNow.delayMix * mDelayLine[(mWriteIndex - mDelay) & mask];
+      // A delay of less than a frame would reach around the line to its oldest sound.
+      const Float32 delayed = mNow.delayMix * mDelayLine[(mWriteIndex - std::max(mDelay, 1)) & mask];
       const Float32 e = mFiltered + delayed;
       const Float32 shaped = ((mNow.cubic * e + mNow.squared) * e + mNow.linear) * e;
       const Float32 amplified = mClipGain * (mNow.polynomialDry * e + mNow.polynomialWet * shaped);

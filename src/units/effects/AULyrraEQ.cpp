@@ -188,8 +188,9 @@ class AULyrraEQ : public AUBase {
     if (sampleRate == 44100 || sampleRate == 48000) {
       Float64 gain = mPresetGain / Float64{1 << 24};  // falls to the first filter
       for (UInt32 i = 0; i < kSections; ++i) {
+        // A saved state may name filters that there are not.
         const auto index = SaturateTo<SInt32>(Globals().GetParameter(i));
-        if (index < 0) continue;
+        if (index < 0 || index >= SInt32{kPresetFilters}) continue;
         sections[i] = DesignPresetFilter(index, sampleRate);
         for (Float64* b : {&sections[i].b0, &sections[i].b1, &sections[i].b2}) *b *= gain;
         gain = 1;

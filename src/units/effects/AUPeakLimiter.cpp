@@ -37,7 +37,9 @@ class Limiter {
   template <UInt32 kChannels>
   void Process(const std::array<const Float32*, kChannels>& source, const std::array<Float32*, kChannels>& destination,
                UInt32 frames, const Settings& settings) {
-    const UInt32 lookAhead = std::min(SaturateTo<UInt32>(settings.attack * mSampleRate), kLineFrames - 1);
+    // Rounded to a Float32 first: 10 ms are 441 frames, not nearly as many.
+    const auto attackFrames = static_cast<Float32>(settings.attack * mSampleRate);
+    const UInt32 lookAhead = std::min(SaturateTo<UInt32>(attackFrames), kLineFrames - 1);
     if (std::exchange(mLookAhead, lookAhead) != lookAhead) mLine.fill({});
     // The gain arrives some frames before the peak does.
     const Float64 perRampFrame = 1 / std::max(lookAhead - 10.0, 1.0);

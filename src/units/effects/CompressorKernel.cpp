@@ -77,11 +77,12 @@ CompressorKernel::Step CompressorKernel::FindStep(const Settings& settings) {
   return {target, energy > mLongTermEnergy ? kFastRelease : RiseIn(settings.releaseTime)};
 }
 
-/// The running sum is made anew once a window: one wild sample would leave its rounding in it for good.
+/// The running sum is made anew once a window: one wild sample would leave its rounding in it for good. Squares whose
+/// sums might be infinite count as silence.
 void CompressorKernel::Hear(Float32 sample) {
   const Float32 square = sample * sample;
   Float32& oldest = mWindow[mIndex];
-  const Float32 heard = std::isfinite(square) ? square : 0;
+  const Float32 heard = square < 1e30f ? square : 0;
   mEnergy += Float64{heard} - std::exchange(oldest, heard);
   mIndex = (mIndex + 1) % kDelayFrames;
   if (mIndex == 0) {

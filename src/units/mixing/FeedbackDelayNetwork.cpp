@@ -314,6 +314,11 @@ void FeedbackDelayNetwork<Sample>::Process(UInt32 frames, Feed feed, Give give) 
       give(start + i, tone(taps[0] + i), tone(taps[1] + i));
     }
   }
+  if constexpr (std::is_floating_point_v<Sample>) {
+    // What is no number, or nearly infinite, would go around for ever. All lines have a part in each tap.
+    constexpr Sample kLoudest = 1e15f;
+    if (!(std::abs(mLastTaps[0]) < kLoudest)) Clear();
+  }
 }
 
 template <class Sample>

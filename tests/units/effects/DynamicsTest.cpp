@@ -42,6 +42,11 @@ TEST(PeakLimiter, OnlyDelaysQuietSound) {
   for (size_t i = 88; i < output.size(); ++i) ASSERT_EQ(output[i], noise[i - 88]) << i;
   EXPECT_EQ(unit.Parameter(kLimiterParameter_LimitingAmount), 0);
 
+  // However the attack is written: the thousandth part of a second has no exact value.
+  AudioUnitSetParameter(unit, kLimiterParameter_AttackTime, kUnitScope_Global, 0, 0.01f, 0);
+  const std::vector<Float32> later = ProcessMono(unit, noise);
+  for (size_t i = 441; i < later.size(); ++i) ASSERT_EQ(later[i], noise[i - 441]) << i;
+
   // An attack from nowhere is as long as the longest one.
   AudioUnitSetParameter(unit, kLimiterParameter_AttackTime, kUnitScope_Global, 0, 1e9f, 0);
   EXPECT_FLOAT_EQ(unit.Get<Float64>(kUnitProperty_Latency), 0.03);
@@ -79,13 +84,14 @@ TEST(DynamicsProcessor, BendsLoudSoundUnderTheHeadroomAndKeepsQuietSound) {
   }
 }
 
-TEST(DynamicsProcessor, HearsAgainAfterOneWildSample) {
+TEST(DynamicsProcessor, HearsAgainAfterWildSamples) {
   const Unit unit = OpenMonoEffect(kUnitSubtype_DynamicsProcessor, {});
-  for (const Float32 wild : {1e9f, INFINITY, NAN}) {
+  for (const Float32 wild : {1e9f, 1.5e19f, INFINITY, NAN}) {
     std::vector<Float32> tone = Tone(0.015625, 44100, 0.5);
     const Float32 expected = Peak(ProcessMono(unit, tone), 40000);
-    tone[100] = wild;
+    std::fill_n(&tone[100], 5, wild);
     EXPECT_NEAR(Peak(ProcessMono(unit, tone), 40000), expected, 1e-3) << wild;
+    EXPECT_NEAR(unit.Parameter(kDynamicsParameter_InputLevel), -6.02, 0.1) << wild;
   }
 }
 
@@ -125,6 +131,26 @@ TEST(Distortion, EchoesAndOutlivesAnyParameter) {
       ASSERT_TRUE(std::isfinite(after.back())) << "parameter " << id << " = " << wild;
     }
   }
+}
+
+TEST(Distortion, CarriersRunOnFromSliceToSlice) {
+  const std::vector<Float32> tone = Tone(0.01, 4096, 0.5);
+  const auto play = [&](UInt32 slice) {
+    const Unit unit = OpenMonoEffect(kUnitSubtype_Distortion, {});
+    EXPECT_EQ(unit.Set(kUnitProperty_PresentPreset, AUPreset{18, nullptr}), 0);
+    return ProcessMono(unit, tone, slice);
+  };
+  EXPECT_EQ(play(512), play(1024));
+}
+
+TEST(Distortion, ShortestDelaysDoNotEchoLate) {
+  const Unit unit = OpenMonoEffect(kUnitSubtype_Distortion, {}, 8000);
+  ASSERT_EQ(unit.Set(kUnitProperty_PresentPreset, AUPreset{14, nullptr}), 0);
+  AudioUnitSetParameter(unit, kDistortionParameter_Delay, kUnitScope_Global, 0, 0.1f, 0);
+  ProcessMono(unit, std::vector<Float32>(8000));
+  std::vector<Float32> click(8000);
+  click[0] = 0.5f;
+  EXPECT_LT(Peak(ProcessMono(unit, click), 4000), 1e-4f);
 }
 
 /// What effects leave of a sound is not silence, however long it lasts.

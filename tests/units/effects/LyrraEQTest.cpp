@@ -3,6 +3,8 @@
 #include "Filtering.h"
 #include "units/effects/PresetFilters.h"
 #include "units/effects/SpecialRender.h"
+#include "utility/ByteWriter.h"
+#include "utility/HvQLCollections.h"
 
 namespace {
 
@@ -57,6 +59,20 @@ TEST(LyrraEQ, PresetsSoundAsNamedAndStatesBringThemBack) {
   AudioUnitSetParameter(other, 0, kUnitScope_Global, 0, 3, 0);
   EXPECT_NEAR(LevelAt(other, 8000), 0, 0.05) << "a filter of the user's own choice needs no room";
   EXPECT_EQ(AudioUnitSetParameter(other, 0, kUnitScope_Global, 0, 54, 0), kUnitError_InvalidPropertyValue);
+}
+
+TEST(LyrraEQ, StatesMayNameFiltersThatThereAreNot) {
+  const Unit unit = OpenMonoEffect(kUnitSubtype_LyrraEQ, {});
+  const QLRef state = QLRef::Adopt(unit.Get<QLPropertyListRef>(kUnitProperty_ClassInfo));
+  for (const Float32 filter : {54.0f, 1e6f, INFINITY, -2.0f}) {
+    ByteWriter data;
+    for (const UInt32 word : {UInt32{kUnitScope_Global}, 0u, 1u, 0u, std::bit_cast<UInt32>(filter)}) data.Be32(word);
+    const QLRef parameters = QLRef::Adopt(QLDataCreate(data.Data(), data.Size()));
+    QLDictionarySetValue(QLAs<QLDictionaryRef>(state), HvQLKey("data"), parameters);
+    ASSERT_EQ(unit.Set(kUnitProperty_ClassInfo, state.Get()), 0);
+    const std::vector<Float32> noise = Noise(1000, 0.5f);
+    EXPECT_EQ(ProcessMono(unit, noise), noise) << filter;
+  }
 }
 
 TEST(LyrraEQ, ListsItsPresets) {

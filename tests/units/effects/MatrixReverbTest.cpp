@@ -66,4 +66,14 @@ TEST(MatrixReverb, TakesAnyRoomWhilePlaying) {
   }
 }
 
+TEST(MatrixReverb, GetsOverWildSamples) {
+  const Unit unit = OpenMonoEffect(kUnitSubtype_MatrixReverb, kHall);
+  for (const Float32 wild : {1e30f, INFINITY, NAN}) {
+    std::vector<Float32> noise = Noise(20000, 0.1f);
+    noise[100] = wild;
+    ProcessMono(unit, noise);
+    EXPECT_LT(std::abs(ProcessMono(unit, Noise(4000, 0.1f)).back()), 1) << wild;
+  }
+}
+
 }  // namespace

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "Quillon/Quillon.h"
-#include "Sonorix/AudioUnit.h"
+#include "Sonorix/AUSampler.h"
 #include "utility/Status.h"
 #include "utility/XLog.h"
 
@@ -13,20 +13,20 @@ namespace {
 constexpr const char* kOctaves = "Time Octaves";
 
 constexpr MappedPropertyInfo kProperties[] = {
-    {11, "Pitch", kParameterUnit_Cents, nullptr, -12800, 12800, 0},
-    {1, "Volume", kParameterUnit_Decibels, nullptr, -96, 96, 0},
-    {2, "Stereo Pan", kParameterUnit_Pan, nullptr, -0.5f, 0.5f, 0},
-    {12, "Sample Start Offset", kParameterUnit_Milliseconds, nullptr, -1000, 1000, 0},
-    {31, "Delay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
-    {32, "Attack", kParameterUnit_Custom, kOctaves, -10, 10, 0},
-    {33, "Hold", kParameterUnit_Custom, kOctaves, -10, 10, 0},
-    {34, "Decay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
-    {35, "Release", kParameterUnit_Custom, kOctaves, -10, 10, 0},
-    {36, "Sustain Level", kParameterUnit_Generic, nullptr, 0, 1, 1},
-    {41, "Delay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
-    {42, "Rate", kParameterUnit_Octaves, nullptr, -7, 7, 0},
-    {21, "Cutoff", kParameterUnit_Cents, nullptr, -12800, 12800, 0},
-    {22, "Resonance", kParameterUnit_Decibels, nullptr, -20, 20, 0},
+    {kSamplerDestination_Pitch, "Pitch", kParameterUnit_Cents, nullptr, -12800, 12800, 0},
+    {kSamplerDestination_Gain, "Volume", kParameterUnit_Decibels, nullptr, -96, 96, 0},
+    {kSamplerDestination_Pan, "Stereo Pan", kParameterUnit_Pan, nullptr, -0.5f, 0.5f, 0},
+    {kSamplerDestination_SampleStart, "Sample Start Offset", kParameterUnit_Milliseconds, nullptr, -1000, 1000, 0},
+    {kSamplerDestination_DelayTime, "Delay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {kSamplerDestination_AttackTime, "Attack", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {kSamplerDestination_HoldTime, "Hold", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {kSamplerDestination_DecayTime, "Decay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {kSamplerDestination_ReleaseTime, "Release", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {kSamplerDestination_SustainLevel, "Sustain Level", kParameterUnit_Generic, nullptr, 0, 1, 1},
+    {kSamplerDestination_Delay, "Delay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {kSamplerDestination_Rate, "Rate", kParameterUnit_Octaves, nullptr, -7, 7, 0},
+    {kSamplerDestination_Cutoff, "Cutoff", kParameterUnit_Cents, nullptr, -12800, 12800, 0},
+    {kSamplerDestination_Resonance, "Resonance", kParameterUnit_Decibels, nullptr, -20, 20, 0},
 };
 
 /// Where the range's zero lies.
@@ -38,12 +38,12 @@ Float32 StartValue(Float32 minimum, Float32 maximum) {
 }  // namespace
 
 const ParameterMapManager::Entry* ParameterMapManager::Find(UInt32 parameter) const {
-  const UInt32 index = parameter - kFirstParameter;
+  const UInt32 index = parameter - kSamplerParameter_Performance;
   return index < kParameters && mEntries[index].isMapped ? &mEntries[index] : nullptr;
 }
 
 bool ParameterMapManager::AddMapping(UInt32 parameter, const ParameterMap& map) {
-  const UInt32 index = parameter - kFirstParameter;
+  const UInt32 index = parameter - kSamplerParameter_Performance;
   if (index >= kParameters || mEntries[index].isMapped) {
     if (XLog::LogEnabled(3, FourCC("ksmp"))) {
       XLog::Log(3, "ERROR:  ParameterMapManager::AddMapping: Param id %u (0x%x) already exists", parameter, parameter);
@@ -80,40 +80,41 @@ const ParameterMap* ParameterMapManager::GetMap(UInt32 parameter) const {
 std::vector<UInt32> ParameterMapManager::GetAllMappedParameterIDs() const {
   std::vector<UInt32> parameters;
   for (UInt32 i = 0; i < kParameters; ++i) {
-    if (mEntries[i].isMapped) parameters.push_back(kFirstParameter + i);
+    if (mEntries[i].isMapped) parameters.push_back(kSamplerParameter_Performance + i);
   }
   return parameters;
 }
 
 const ControlSource* ParameterMapManager::GetControlSource(UInt32 parameter) const {
-  const UInt32 index = parameter - kFirstParameter;
+  const UInt32 index = parameter - kSamplerParameter_Performance;
   return index < kParameters ? &mEntries[index].value : nullptr;
 }
 
 void ParameterMapManager::SetParameter(UInt32 parameter, Float32 value) {
-  Entry& entry = mEntries[parameter - kFirstParameter];
+  Entry& entry = mEntries[parameter - kSamplerParameter_Performance];
   entry.value = entry.isMapped ? std::clamp(value, 0.0f, 1.0f) : value;
 }
 
 const MappedPropertyInfo* ParameterMapManager::GetMappedPropertyInfo(UInt32 destination) {
-  const auto* const found = std::ranges::find(kProperties, destination >> 20 & 0xFF, &MappedPropertyInfo::property);
+  const auto* const found = std::ranges::find(kProperties, destination & 0x0FF00000, &MappedPropertyInfo::destination);
   return found == std::end(kProperties) ? nullptr : found;
 }
 
 QLRef ParameterMapManager::CopyName(const MappedPropertyInfo& info, UInt32 destination) {
   const auto kindName = [](UInt32 kind) {
     switch (kind) {
-      case 1:
+      case kSamplerItem_LFO:
         return "LFO";
-      case 2:
+      case kSamplerItem_Envelope:
         return "Env";
-      case 4:
+      case kSamplerItem_Filter:
         return "Flt";
       default:
         return "";
     }
   };
-  const std::string name = "Lyr " + std::to_string(destination >> 8 & 0xFFF) + " " + kindName(destination >> 28) + " " +
-                           std::to_string(destination & 0xFF) + " " + info.label;
+  const std::string name = "Lyr " + std::to_string(destination >> 8 & 0xFFF) + " " +
+                           kindName(destination & 0xF0000000) + " " + std::to_string(destination & 0xFF) + " " +
+                           info.label;
   return QLRef::Adopt(QLStringCreateWithUTF8(name.c_str()));
 }

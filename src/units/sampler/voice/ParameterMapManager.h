@@ -15,9 +15,9 @@ struct ParameterMap {
 
 /// How a host shows a parameter that stands for a destination.
 struct MappedPropertyInfo {
-  UInt32 property;    // the destination's bits 20 to 27
-  const char* label;  // what stands behind the component's name
-  UInt32 unit;        // kParameterUnit_...
+  UInt32 destination;  // kSamplerDestination_...
+  const char* label;   // what stands behind the component's name
+  UInt32 unit;         // kParameterUnit_...
   const char* unitName;
   Float32 minimum;
   Float32 maximum;
@@ -28,7 +28,6 @@ struct MappedPropertyInfo {
 /// change and are read while the caller has its turn with the unit.
 class ParameterMapManager {
  public:
-  static constexpr UInt32 kFirstParameter = 1000;
   static constexpr UInt32 kParameters = 8;
 
   /// False for what is mapped already, or is no performance parameter.
