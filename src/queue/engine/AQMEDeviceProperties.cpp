@@ -115,6 +115,7 @@ void AQMEDevice::Reset() {
 // Properties of the hardware
 
 UInt32 AQMEDevice::GetBitDepth(bool input) const {
+  const HvMutex::Locker lock(Mutex());
   if (mBitDepth != 0) return mBitDepth > 23 ? 32 : 16;
   HvStreamBasicDescription format;
   mIOUnit->GetIOFormat(input, kStream_Main, format, nullptr);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Sonorix/AudioQueue.h"
-#include "queue/engine/AQIONodeClient.h"
+#include "queue/engine/AQIONodeManager.h"
 #include "queue/engine/EngineLog.h"
 #include "queue/engine/HardwareValue.h"
 #include "utility/HvHostTimeBase.h"
@@ -193,6 +193,7 @@ bool AQMEIOUnit::Await(engine::Waiter::Wait& wait, WaitFor what, UInt64 longestN
     const engine::Waiter::Event event = wait.For(std::min(timeout, end - now));
     hasRun = event == engine::Waiter::kCycle;
     if (hasRun || (event == engine::Waiter::kTimeOut && what == WaitFor::kStart)) break;
+    if (AQIONodeManager::IsRouteChangeInProgress()) continue;  // the host's word starts the device
     if (const OSStatus status = StartIO()) {
       LogEngine(3, "AQMEIOUnit::AwaitIOCycle: error %d", static_cast<int>(status));
       break;

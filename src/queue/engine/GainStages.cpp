@@ -52,7 +52,9 @@ void GainStages::Advance(SInt64 sampleTime, UInt32 frames) {
       stage.position += stage.step;
       stage.current = stage.position;
     }
-    if (stage.start + stage.frames <= sampleTime) {
+    // The time does not tell all: after a pause the player's may begin before the ramp did.
+    const bool isThere = stage.step < 0 ? stage.position <= stage.target : stage.position >= stage.target;
+    if (isThere || stage.start + stage.frames <= sampleTime) {
       stage.state = Stage::kSteady;
       stage.current = stage.target;
     }

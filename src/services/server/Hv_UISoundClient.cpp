@@ -53,6 +53,7 @@ OSStatus Hv_UISoundClient::BuildAudioConverter() {
 }
 
 void Hv_UISoundClient::OutputLost() {
+  const RenderGate::Pause pause(mGate, RenderGate::kForEver);
   if (mIsPlaying.exchange(false)) SendEndMessage();
 }
 

@@ -122,9 +122,13 @@ TEST_F(Nodes, WaitForTheEndOfARouteChange) {
   Player player(Silence);
   ASSERT_EQ(node->AddIOClient(player), 0);
   device.ChangeRoute(0, {kPort_Headphones});
-  EXPECT_EQ(node->AddRunningClient(player, false), 0);
+  auto start = std::async(std::launch::async, [&] { return node->AddRunningClient(player, true); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(3200));  // longer than any device takes to start
   EXPECT_FALSE(device.IsRunning());
-  device.StepUntilReturned([] { AQMERestartIOFollowingRouteChange(); });
+  device.StepUntilReturned([&] {
+    AQMERestartIOFollowingRouteChange();
+    EXPECT_EQ(start.get(), 0);
+  });
   EXPECT_TRUE(device.IsRunning());
   EXPECT_TRUE(Eventually([&] { return device.Step() && player.position > 0; }));
   device.StepUntilReturned([&] { node->RemoveIOClient(player); });

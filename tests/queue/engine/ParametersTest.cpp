@@ -73,6 +73,34 @@ TEST_F(Parameters, ChangesOfStoppedPlayersHoldFromTheirFirstFrame) {
   EXPECT_NEAR(right, 0, 0.001);
 }
 
+/// Time goes back for a player of a higher sample rate than the device's: after a pause it begins at the device's time.
+TEST_F(Parameters, RampsEndWhereTheyShouldAfterAPause) {
+  Player fast(Constant, PCM(96000, PCM::kInt16, 2, true));
+  stage.node.AddIOClient(fast);
+  ASSERT_EQ(stage.Start(fast), 0);
+  stage.device.Step(500);
+  stage.Set(fast, kQueueParameter_VolumeRampTime, 1);
+  stage.Set(fast, kQueueParameter_Volume, 0);
+  EXPECT_NEAR(Heard(43).first, 1.5, 0.05);
+  stage.Stop(fast);
+  ASSERT_EQ(stage.Start(fast), 0);
+  EXPECT_NEAR(Heard(150).first, 1, 0.001);
+  Remove(fast);
+}
+
+TEST_F(Parameters, NobodyInheritsThoseOfAFormerPlayer) {
+  stage.Set(player, kQueueParameter_Pan, -1);
+  stage.Set(player, kQueueParameter_Volume, 0.5f);
+  EXPECT_NEAR(Heard().second, 0, 0.001);
+  Remove(player);
+  Player next(Constant);
+  stage.node.AddIOClient(next);
+  ASSERT_EQ(stage.Start(next), 0);
+  EXPECT_EQ(Heard(2), std::pair(1.0, 1.0));
+  EXPECT_EQ(Heard(), std::pair(1.0, 1.0));
+  Remove(next);
+}
+
 TEST_F(Parameters, BadValuesAreRefusedOrHeldInRange) {
   constexpr Float32 kBad[] = {std::numeric_limits<Float32>::quiet_NaN(), std::numeric_limits<Float32>::infinity()};
   for (UInt32 id = 1; id <= 14; ++id) {
