@@ -76,11 +76,16 @@ void MIDIChannelState::SetController(UInt8 controller, SInt8 value) {
   if (controller < kFirstLowByte) mControllers[controller + kFirstLowByte] = 0;
 }
 
-void MIDIChannelState::EnterData(UInt8 controller, SInt8 value) {
-  if (mParameterKind == 0) return;
+/// The one that data messages are for, when there is one.
+UInt16 MIDIChannelState::ChosenParameter() const {
   const UInt8 low = mParameterKind == kRegistered ? kRegisteredLow : kOtherLow;
   const auto part = [&](UInt8 number) { return std::max<int>(mControllers[number], 0); };
-  Parameter& parameter = mParameters[static_cast<UInt16>(mParameterKind | part(low + 1) << 7 | part(low))];
+  return static_cast<UInt16>(mParameterKind | part(low + 1) << 7 | part(low));
+}
+
+void MIDIChannelState::EnterData(UInt8 controller, SInt8 value) {
+  if (mParameterKind == 0) return;
+  Parameter& parameter = mParameters[ChosenParameter()];
   if (controller == kDataEntry) {
     parameter = {value, 0};
   } else if (controller == kDataEntryLow) {
@@ -117,13 +122,18 @@ void MIDIChannelState::Replay(UInt8 channel, std::vector<MIDIChannelMessage>& ou
     const bool choosesParameter = controller >= kDataIncrement && controller <= kRegisteredHigh;
     if (!choosesParameter) add(0xB0, controller, mControllers[controller]);
   }
-  for (const auto& [key, parameter] : mParameters) {
+  const auto choose = [&](UInt16 key) {
     const UInt8 low = key & kRegistered ? kRegisteredLow : kOtherLow;
     add(0xB0, low + 1, key >> 7 & 0x7F);
     add(0xB0, low, key & 0x7F);
+  };
+  for (const auto& [key, parameter] : mParameters) {
+    choose(key);
     add(0xB0, kDataEntry, parameter.high);
     add(0xB0, kDataEntryLow, parameter.low);
   }
+  const bool isChosen = !mParameters.empty() && mParameters.rbegin()->first == ChosenParameter();
+  if (mParameterKind != 0 && !isChosen) choose(ChosenParameter());
   add(0xC0, mProgram, 0);
   for (int key = 0; key < 128; ++key) add(0xA0, key, mKeyPressures[key]);
 }

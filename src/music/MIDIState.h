@@ -26,6 +26,7 @@ class MIDIChannelState {
 
   void SetController(UInt8 controller, SInt8 value);
   void EnterData(UInt8 controller, SInt8 value);
+  UInt16 ChosenParameter() const;
   void ResetControllers();
 
   std::array<SInt8, 128> mControllers;

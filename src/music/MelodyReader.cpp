@@ -161,9 +161,9 @@ void MelodyReader::FinishRepeatedPart(Float64 start) {
 
   for (int i = 1; i < count; ++i) {
     mTime += length;
-    if (step == 0) continue;
-    mVolume = std::clamp(mVolume + step, 0, kLoudest);
-    AddVolume(*mTracks.front(), start + i * length, mVolume);
+    const int volume = std::clamp(mVolume + step, 0, kLoudest);
+    if (volume != mVolume) AddVolume(*mTracks.front(), start + i * length, volume);
+    mVolume = volume;
   }
 }
 

@@ -29,7 +29,9 @@ void PlaybackIterator::Seek(const TrackPicture& track, Float64 beat) {
   const MusicEventPicture& events = *track.events;
   if (track.loop.loopDuration > 0 && !events.empty() && position > events.back().Time()) {
     // Behind the last event the next loop has begun, as far as the events are concerned.
-    const Float64 loops = std::floor((position - events.back().Time()) / track.loop.loopDuration) + 1;
+    constexpr Float64 kMostLoops = 1LL << 53;  // that can be counted on from
+    const Float64 loops =
+        std::min(std::floor((position - events.back().Time()) / track.loop.loopDuration) + 1, kMostLoops);
     mLoops = SaturateTo<SInt64>(loops);
     if (MayRepeat(track, mLoops)) position = std::max(position - loops * track.loop.loopDuration, LoopStart(track));
   }

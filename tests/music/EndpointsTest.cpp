@@ -1,4 +1,3 @@
-#include <set>
 #include <thread>
 
 #include "Music.h"
@@ -109,20 +108,22 @@ TEST_F(EndpointsTest, NotesEndBehindTheirStarts) {
 }
 
 /// The service has no room for so many messages at a time.
-TEST_F(EndpointsTest, CrowdsOfNotesEnd) {
+TEST_F(EndpointsTest, NotesEndAmongCrowdsOfMessages) {
   const MusicTrack track = mMusic.Notes({});
-  for (int i = 0; i < 9000; ++i) Music::AddNote(track, 0.25, i % 128, 1e6);
+  for (UInt8 key = 0; key < 128; ++key) Music::AddNote(track, 0.25, key, 1e6);
+  const MIDIChannelMessage modulation{0xB0, 1, 5, 0};
+  for (int i = 0; i < 9000; ++i) ASSERT_EQ(MusicTrackNewMIDIChannelEvent(track, 0.25, &modulation), 0);
   ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
   ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
   ASSERT_EQ(MusicPlayerStop(mPlayer), 0);
+  mReceiver.Get(8192);
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  std::set<UInt8> sounding;
-  const std::vector<Packet> packets = mReceiver.Get();
-  for (const Packet& packet : packets) {
-    packet.bytes[2] != 0 ? void(sounding.insert(packet.bytes[1])) : void(sounding.erase(packet.bytes[1]));
+  int starts = 0, ends = 0;
+  for (const Packet& packet : mReceiver.Get()) {
+    if (packet.bytes[0] == 0x90) ++(packet.bytes[2] != 0 ? starts : ends);
   }
-  EXPECT_GT(packets.size(), 4000u);
-  EXPECT_THAT(sounding, testing::IsEmpty());
+  EXPECT_EQ(starts, 128);
+  EXPECT_EQ(ends, 128);
 }
 
 /// The first one comes before the start has returned.
