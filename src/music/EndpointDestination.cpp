@@ -1,5 +1,6 @@
 #include "music/EndpointDestination.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "music/SequencePlayer.h"
@@ -50,9 +51,17 @@ EndpointDestination::EndpointDestination(const SequencePlayer& player, Sequence&
 
 UInt64 EndpointDestination::TimeOf(Float64 beat) const { return mPlayer.HostTimeOf(beat); }
 
+UInt64 EndpointDestination::EndTime() const { return std::max(mPlayer.SentTo(), mLastTime); }
+
 bool EndpointDestination::Send(const MIDIChannelMessage& message, UInt64 time) {
   const UInt8 bytes[] = {message.status, message.data1, message.data2};
   const UInt8 kind = message.status & 0xF0;
+  if (kind == 0x80 || kind == 0x90) {
+    // A faster tempo must not bring the end of a note before its start, which was sent earlier.
+    UInt64& start = mNoteStarts[(message.status & 0x0F) << 7 | (message.data1 & 0x7F)];
+    const bool isStart = kind == 0x90 && message.data2 != 0;
+    isStart ? start = time : time = std::max(time, start);
+  }
   return Send(ByteSpan(bytes).first(kind == 0xC0 || kind == 0xD0 ? 2 : 3), time);
 }
 
@@ -66,6 +75,7 @@ void EndpointDestination::SendRawData(const MusicEvent& event, UInt64 time) {
 }
 
 bool EndpointDestination::Send(ByteSpan bytes, UInt64 time) {
+  mLastTime = std::max(mLastTime, time);
   alignas(MIDIPacketList) UInt8 storage[1024];
   auto* const list = reinterpret_cast<MIDIPacketList*>(storage);
   MIDIPacket* const packet = MIDIPacketListInit(list);

@@ -10,10 +10,11 @@ class EndpointDestination : public SequenceDestination {
   EndpointDestination(const SequencePlayer& player, Sequence& sequence, MIDIPortRef port, MIDIEndpointRef endpoint);
 
   MIDIEndpointRef Endpoint() const { return mEndpoint; }
+  /// Until then messages are on their way, whatever the tempo has become since they were sent.
+  UInt64 EndTime() const override;
 
  private:
   UInt64 TimeOf(Float64 beat) const override;
-  UInt64 EndTime() const override { return TimeOf(End()); }
   bool Send(const MIDIChannelMessage& message, UInt64 time) override;
   void SendRawData(const MusicEvent& event, UInt64 time) override;
   bool Send(ByteSpan bytes, UInt64 time);
@@ -21,4 +22,6 @@ class EndpointDestination : public SequenceDestination {
   const SequencePlayer& mPlayer;
   const MIDIPortRef mPort;
   const MIDIEndpointRef mEndpoint;
+  UInt64 mLastTime = 0;                        // of all messages
+  std::array<UInt64, 16 * 128> mNoteStarts{};  // the last ones, by channel and key
 };

@@ -1,6 +1,7 @@
 #include "music/MidiFileWriter.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 
 #include "platform/Saturate.h"
@@ -118,6 +119,14 @@ void TrackWriter::EndNotes(SInt64 ticks) {
 
 void TrackWriter::Meta(SInt64 ticks, UInt8 type, ByteSpan data) {
   if (type == kMeta_EndOfTrack) return;  // it would be taken for the real one
+  // Readers take as many bytes of these as they should have.
+  std::array<UInt8, 4> signature{4, 2, 24, 8};
+  if (type == kMeta_Tempo && data.size() != 3) return;
+  if (type == kMeta_TimeSignature) {
+    if (data.size() < 2) return;
+    std::copy_n(data.begin(), std::min(data.size(), signature.size()), signature.begin());
+    data = signature;
+  }
   Time(ticks);
   mFile.U8(0xFF);
   mFile.U8(type);

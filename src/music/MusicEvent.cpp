@@ -146,10 +146,10 @@ ByteSpan MusicEvent::Bytes() const {
   return {As<MIDIRawData>().data, As<MIDIRawData>().length};
 }
 
-Float64 MusicEvent::End() const {
-  if (mKind == kMusicEvent_MIDINote) return mTime + As<MIDINoteMessage>().duration;
-  if (mKind == kMusicEvent_ExtendedNote) return mTime + As<ExtendedNoteOnEvent>().duration;
-  return mTime;
+Float64 MusicEvent::Duration() const {
+  if (mKind == kMusicEvent_MIDINote) return std::max(As<MIDINoteMessage>().duration, 0.0f);
+  if (mKind == kMusicEvent_ExtendedNote) return std::max(As<ExtendedNoteOnEvent>().duration, 0.0f);
+  return 0;
 }
 
 void MusicEvent::Print(FILE* file) const {

@@ -36,8 +36,9 @@ class MusicEvent {
   /// Of a meta event or of raw data.
   ByteSpan Bytes() const;
   bool IsMeta(UInt8 type) const { return mKind == kMusicEvent_Meta && As<MIDIMetaEvent>().metaEventType == type; }
-  /// When it is over.
-  Float64 End() const;
+  /// In beats. Only notes last, and none ends before it starts.
+  Float64 Duration() const;
+  Float64 End() const { return mTime + Duration(); }
 
   void Print(FILE* file) const;
 
@@ -74,8 +75,8 @@ using MusicEventList = std::vector<MusicEvent>;
 /// The first event that is not before the time. A time below 0 is the end, 0 the start of the list.
 template <class Events>
 size_t PositionOf(const Events& events, Float64 time) {
-  if (events.empty() || time < 0 || time > events.back().Time()) return events.size();
   if (time == 0) return 0;
+  if (events.empty() || time < 0 || time > events.back().Time()) return events.size();
   size_t first = 0;
   for (size_t last = events.size(); first != last;) {
     const size_t middle = first + (last - first) / 2;

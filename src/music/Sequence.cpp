@@ -12,7 +12,7 @@ void Sequence::Add(std::shared_ptr<SequenceTrack> track) {
   if (mPublishings != 0) track->Publish();
   mTracks.push_back(track);
   AUNode node;
-  if (track->DestinationNode() != SequenceTrack::kNoNode || IsBeingPlayed() || !GetGraph()) return;
+  if (track->DestinationNode() != SequenceTrack::kNoNode || !CanChange() || !GetGraph()) return;
   if (FindGraphNode(mGraph.Get(), kComponentType_MusicDevice, node) == kNoError) track->SetDestination(node);
 }
 
@@ -79,7 +79,7 @@ void Sequence::SetGraph(AUGraph graph) {
 
 void Sequence::PointTracksAtInstrument(bool isOnlyForNew) {
   AUNode node;
-  if (IsBeingPlayed() || FindGraphNode(mGraph.Get(), kComponentType_MusicDevice, node) != kNoError) return;
+  if (!CanChange() || FindGraphNode(mGraph.Get(), kComponentType_MusicDevice, node) != kNoError) return;
   for (const auto& track : mTracks) {
     const bool isNew = !track->DestinationEndpoint() && track->DestinationNode() == SequenceTrack::kNoNode;
     if (isNew || !isOnlyForNew) track->SetDestination(node);
@@ -91,7 +91,7 @@ void Sequence::PointTracksAtInstrument(bool isOnlyForNew) {
 bool Sequence::IsBeingPlayed() const { return std::ranges::any_of(mPlayers, &SequenceHolder::IsPlaying); }
 
 void Sequence::PrepareForChange() {
-  if (IsBeingPlayed() || mGate.IsInsideRender()) Throw(kMusicError_Playing);
+  if (!CanChange()) Throw(kMusicError_Playing);
   for (SequenceHolder* player : mPlayers) player->Unprepare();
 }
 

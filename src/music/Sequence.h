@@ -61,7 +61,7 @@ class Sequence : public TOpaqueObject<MusicSequence, Sequence> {
   void Detach(SequenceHolder& player) { std::erase(mPlayers, &player); }
   bool IsHeld() const { return !mPlayers.empty(); }
   bool IsBeingPlayed() const;
-  /// Throws while the sequence is being played; otherwise players forget what they prepared.
+  /// Throws while the sequence is being played, and in a user callback; otherwise players forget what they prepared.
   void PrepareForChange();
 
   /// Whoever plays the sequence does so within passes of this gate.
@@ -86,6 +86,8 @@ class Sequence : public TOpaqueObject<MusicSequence, Sequence> {
 
  private:
   void PointTracksAtInstrument(bool isOnlyForNew = false);
+  /// A player that is about to start has its first user callbacks before it is playing.
+  bool CanChange() const { return !IsBeingPlayed() && !mGate.IsInsideRender(); }
 
   mutable RenderGate mGate;
   SequenceGraph mGraph;

@@ -101,14 +101,14 @@ void SequenceDestination::Play(const MusicEvent& event, Float64 beat, Track& tra
       Send({static_cast<UInt8>(0x90 | (note.channel & 0x0F)), note.note, note.velocity, 0}, time);
       if (note.velocity == 0) break;
       note.velocity = 0;
-      AddNoteOff({beat + note.duration, index, false, {.note = note}});
+      AddNoteOff({beat + event.Duration(), index, false, {.note = note}});
       break;
     }
     case kMusicEvent_ExtendedNote: {
       const auto& note = event.As<ExtendedNoteOnEvent>();
       NoteInstanceID instance = 0;
       if (!StartNote(note, time, instance)) break;
-      AddNoteOff({beat + note.duration, index, true, {.extended = {note.groupID, instance}}});
+      AddNoteOff({beat + event.Duration(), index, true, {.extended = {note.groupID, instance}}});
       break;
     }
     case kMusicEvent_MIDIChannel:

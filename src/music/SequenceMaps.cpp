@@ -51,8 +51,8 @@ struct Quotient {
 /// Rounded down, so that the rest is never below 0. Divided by 0 a number stays whole.
 Quotient DivideDown(SInt64 number, SInt64 divisor) {
   if (divisor == 0) return {number, 0};
-  const SInt64 rest = (number % divisor + divisor) % divisor;
-  return {(number - rest) / divisor, rest};
+  const Quotient quotient{number / divisor, number % divisor};
+  return quotient.rest < 0 ? Quotient{quotient.whole - 1, quotient.rest + divisor} : quotient;
 }
 
 }  // namespace

@@ -165,8 +165,9 @@ void SequencePlayer::TrackIsHeard(SequenceTrack& track, bool isHeard) {
 
 /// When MIDI destinations get the last message that is on its way; 0 when none is.
 UInt64 SequencePlayer::EndOfSentMessages() const {
-  if (mEndpoints.empty()) return 0;
-  return HostTimeOf(mNodes.empty() ? mSliceEnd.load() : mEndpointEnd);
+  UInt64 end = 0;
+  for (const auto& endpoint : mEndpoints) end = std::max(end, endpoint->EndTime());
+  return end;
 }
 
 /// Prepares the destinations for the start beat. Those of MIDI may have got some more before the stop.
@@ -197,12 +198,12 @@ void SequencePlayer::Start() {
     if (!mIsPrepared) Preroll();
     if (!mNodes.empty()) {
       StartGraph();
+      mIsPlaying = true;
     } else if (!mEndpoints.empty()) {
       StartThread();
     } else {
       Throw(kMusicError_Playing);
     }
-    mIsPlaying = true;
   });
 }
 
@@ -260,7 +261,7 @@ void SequencePlayer::SetPosition(Float64 beat) {
     BetweenSlices([&] {
       GoTo(beat);
       ForDestinations([&](SequenceDestination& destination) { destination.Chase(beat); });
-      if (mNodes.empty()) mStartTime = mPlayedTo = HvHostTimeBase::GetCurrentTime();
+      if (mNodes.empty()) mStartTime = mSentTo = HvHostTimeBase::GetCurrentTime();
       mIsMoving = false;
     });
     if (mNodes.empty()) PlayAhead();
@@ -364,6 +365,7 @@ void SequencePlayer::BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames) 
       mEndpointEnd = BeatAfter(mEndpointEnd, window / mSampleRate * rate);
     }
     for (const auto& endpoint : mEndpoints) endpoint->PlayTo(mEndpointEnd);
+    mSentTo = HostTimeOf(mEndpointEnd);
   }
   if (isFirst) mStartTime = hostTime;
 }
@@ -371,8 +373,7 @@ void SequencePlayer::BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames) 
 // By the thread
 
 void SequencePlayer::StartThread() {
-  BetweenSlices([&] { mStartTime = mPlayedTo = HvHostTimeBase::GetCurrentTime(); });
-  PlayAhead();
+  BetweenSlices([&] { mStartTime = mSentTo = HvHostTimeBase::GetCurrentTime(); });
   mThread = std::jthread([this](std::stop_token stop) {
     SetCurrentThreadName("Music player");
     SetThreadPolicy(CurrentThread(), {.priority = kThreadPriorityHighest});
@@ -381,6 +382,8 @@ void SequencePlayer::StartThread() {
     std::unique_lock lock(mutex);
     while (!stopped.wait_for(lock, stop, milliseconds(100), [&] { return stop.stop_requested(); })) PlayAhead();
   });
+  mIsPlaying = true;  // user callbacks may ask for times
+  PlayAhead();
 }
 
 /// Sends what is due until some time after the next call.
@@ -390,9 +393,9 @@ void SequencePlayer::PlayAhead() {
   constexpr Float64 kAhead = 0.15;  // seconds
   const UInt64 end = HvHostTimeBase::GetCurrentTime() + HvHostTimeBase::FromSeconds(kAhead);
   const Float64 rate = mPlayRate;
-  mAnchor.Set({mPlayedTo, mSliceEnd, rate});
+  mAnchor.Set({mSentTo, mSliceEnd, rate});
   mSliceStart = mSliceEnd.load();
-  mSliceEnd = BeatAfter(mSliceStart, HvHostTimeBase::ToSeconds(end - mPlayedTo) * rate);
-  mPlayedTo = end;
+  mSliceEnd = BeatAfter(mSliceStart, HvHostTimeBase::ToSeconds(end - mSentTo) * rate);
   for (const auto& endpoint : mEndpoints) endpoint->PlayTo(mSliceEnd);
+  mSentTo = end;
 }

@@ -42,6 +42,8 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
   bool IsMoving() const { return mIsMoving; }
   /// 0 before the start.
   UInt64 HostTimeOf(Float64 beat) const;
+  /// The host time up to which the MIDI destinations have got their messages.
+  UInt64 SentTo() const { return mSentTo; }
 
  private:
   /// A beat, the time at which it is played, and how fast the music goes there.
@@ -101,5 +103,5 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
   Float64 mNextFrame = 0;    // behind the last slice
   Float64 mEndpointEnd = 0;  // beat to which the MIDI destinations have got what a graph's renders send them; also
                              // after a stop
-  UInt64 mPlayedTo = 0;      // host time to which the thread has sent
+  UInt64 mSentTo = 0;
 };

@@ -93,6 +93,43 @@ TEST_F(EndpointsTest, NotesOutliveAnEarlierStop) {
   EXPECT_EQ(messages, (std::vector<Bytes>{{0x90, 60, 100}, {0x90, 60, 0}, {0x90, 60, 100}}));
 }
 
+TEST_F(EndpointsTest, NotesEndBehindTheirStarts) {
+  const MusicTrack track = mMusic.Notes({});
+  Music::AddNote(track, 0.1, 60, -0.1f);
+  Music::AddNote(track, 0.2, 61, 1e6);
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  // The start of the last note is on its way when the music becomes faster.
+  ASSERT_EQ(MusicTrackNewExtendedTempoEvent(mMusic.Tempo(), 0, 10'000), 0);
+  ASSERT_EQ(MusicPlayerStop(mPlayer), 0);
+  std::vector<Bytes> messages;
+  for (const Packet& packet : mReceiver.Get(4)) messages.push_back(packet.bytes);
+  EXPECT_EQ(messages, (std::vector<Bytes>{{0x90, 60, 100}, {0x90, 60, 0}, {0x90, 61, 100}, {0x90, 61, 0}}));
+}
+
+/// The first one comes before the start has returned.
+TEST_F(EndpointsTest, CallbacksMayAddTracksAndAskForTimes) {
+  const MusicTrack track = mMusic.Notes({});
+  const MusicEventUserData data{0, {}};
+  ASSERT_EQ(MusicTrackNewUserEvent(track, 0.1, &data), 0);
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
+  struct Calls {
+    MusicPlayer player;
+    std::vector<OSStatus> statuses;
+  } calls{mPlayer, {}};
+  const auto callback = [](void* client, MusicSequence sequence, MusicTrack, Float64 beat, const MusicEventUserData*,
+                           Float64, Float64) {
+    auto& [player, statuses] = *static_cast<Calls*>(client);
+    MusicTrack added;
+    UInt64 hostTime;
+    statuses = {MusicSequenceNewTrack(sequence, &added), MusicPlayerGetHostTimeForBeats(player, beat, &hostTime)};
+  };
+  ASSERT_EQ(MusicSequenceSetUserCallback(mMusic, callback, &calls), 0);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  ASSERT_EQ(MusicPlayerStop(mPlayer), 0);
+  EXPECT_EQ(calls.statuses, (std::vector<OSStatus>{0, 0}));
+}
+
 TEST_F(EndpointsTest, LongMessagesOutliveTheirTrack) {
   const MusicTrack track = mMusic.Notes({0});
   Bytes raw(4 + 300, 1);

@@ -72,6 +72,8 @@ TEST(MeterTrack, TurnsBeatsIntoBarsAndBack) {
 
   const Music music;
   HvBarBeatTime time{};
+  EXPECT_EQ(MusicSequenceBeatsToBarBeatTime(music, -1e300, 480, &time), 0);
+  EXPECT_LT(time.bar, 0);
   EXPECT_EQ(MusicSequenceBeatsToBarBeatTime(music, 5, 0, &time), 0);
   time = {2, 1, 3, 0};
   Float64 beats = 0;

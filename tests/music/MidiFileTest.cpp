@@ -230,8 +230,15 @@ TEST(MidiFile, LeavesOutWhatWouldDamageIt) {
     EXPECT_EQ(MusicTrackNewMIDIRawDataEvent(track, 1, reinterpret_cast<const MIDIRawData*>(&raw)), 0);
   }
   Music::AddNote(track, 3, 62);
+  const struct {
+    UInt8 type, reserved[3];
+    UInt32 length;
+    UInt8 data[2];
+  } shortSignature{0x58, {}, 2, {3, 2}};
+  EXPECT_EQ(MusicTrackNewMetaEvent(music.Tempo(), 0, reinterpret_cast<const MIDIMetaEvent*>(&shortSignature)), 0);
   const Music copy;
   ASSERT_EQ(copy.Load(music.Save()), 0);
+  EXPECT_EQ(EventsOf(copy.Tempo()).at(0).data, (Bytes{0x58, 0, 0, 0, 4, 0, 0, 0, 3, 2, 24, 8}));
   EXPECT_THAT(KeysOf(copy.Track(0)), ElementsAre(60, 127, 62));
   EXPECT_EQ(TimesOf(copy.Track(0)), (Times{0, 1, 1, 3}));  // and the escaped bytes
 }

@@ -112,6 +112,18 @@ TEST(TrackSettings, AutomationTakesOnlyParameters) {
   EXPECT_EQ(MusicTrackNewMIDINoteEvent(track, 0, &note), kMusicError_TrackKind);
 }
 
+/// Events before beat 0 stand behind all others.
+TEST(EventIterator, FindsTheFirstEventAtZero) {
+  const Music music;
+  MusicEventIterator iterator;
+  ASSERT_EQ(NewMusicEventIterator(music.Notes({1, 2, -1}), &iterator), 0);
+  Float64 time = 0;
+  EXPECT_EQ(MusicEventIteratorSeek(iterator, 0), 0);
+  EXPECT_EQ(MusicEventIteratorGetEventInfo(iterator, &time, nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(time, 1);
+  EXPECT_EQ(DisposeMusicEventIterator(iterator), 0);
+}
+
 TEST(EventIterator, WalksAndEdits) {
   const Music music;
   const MusicTrack track = music.Notes({1, 2, 3});

@@ -70,6 +70,7 @@ class AUBiquad : public AUEffectBase {
     const UInt32 changes = ParameterChanges();
     if (std::exchange(mSeenChanges, changes) != changes) CalculateCoefficients();
     mProcess(source.data, destination.data, frames, mFilter);
+    mFilter.EndOverflow();
     return kNoError;
   }
 

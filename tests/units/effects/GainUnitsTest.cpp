@@ -41,6 +41,19 @@ TEST(SoftClip, BendsBetweenTheLevels) {
   for (size_t i = 0; i < out.size(); ++i) EXPECT_NEAR(out[i], expected[i], 1e-5) << i;
 }
 
+TEST(Biquad, ComesToRestAfterItRanOver) {
+  const Unit unit =
+      OpenGainUnit<SInt32>(kUnitSubtype_Biquad, {{SONORIX_4CC("bqtp"), 0}, {SONORIX_4CC("freq"), 1000}}, 1, true);
+  std::vector<SInt32> samples(120);
+  for (size_t i = 0; i < samples.size(); ++i) samples[i] = i < 80 ? 0x7FFFFFFF : -0x7FFFFFFF;
+  ProcessSlice(unit, samples.data(), 120, 1);
+  for (int slice = 0; slice < 20; ++slice) {
+    samples.assign(120, 0);
+    ProcessSlice(unit, samples.data(), 120, 1);
+  }
+  EXPECT_LT(std::abs(samples[119]), 100);
+}
+
 TEST(Volume, SettlesAtItsGainAndComesABlockLate) {
   const Unit unit = OpenGainUnit<SInt32>(kUnitSubtype_Volume, {{SONORIX_4CC("_swv"), -6.0206f}}, 2, true);
   EXPECT_DOUBLE_EQ(unit.Get<Float64>(kUnitProperty_Latency), 32 / 44100.0);

@@ -1,5 +1,8 @@
 #include "units/effects/filters/Biquad_8dot24.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 #include "platform/Saturate.h"
 
 namespace {
@@ -68,6 +71,13 @@ void Biquad_8dot24::State::SetCoefficients(Float64 a1, Float64 a2, Float64 newB0
 }
 
 void Biquad_8dot24::State::SetDefaultCoefficients() { SetCoefficients(0, 0, 1, 0, 0); }
+
+void Biquad_8dot24::State::EndOverflow() {
+  constexpr SInt64 kLoudest = 64 * SInt64{kOne};  // half of what there is room for
+  for (History& each : history) {
+    if (std::max(std::abs(SInt64{each.y1}), std::abs(SInt64{each.y2})) >= kLoudest) each = {};
+  }
+}
 
 void Biquad_8dot24::Process16mTo16m(const void* source, void* destination, UInt32 frames, State& state) {
   RunChannel<SInt16, SInt16>(source, destination, frames, 0, 1, state);

@@ -19,6 +19,8 @@ class Biquad_8dot24 {
     /// Lets everything pass unchanged. The history stays.
     void SetDefaultCoefficients();
     void Reset() { history[0] = history[1] = {}; }
+    /// To be called between slices: results that ran over may go around for ever. A channel so loud begins anew.
+    void EndOverflow();
 
     SInt32 minusA1 = 0, minusA2 = 0, b0 = 1 << 24, b1 = 0, b2 = 0;
     History history[2];

@@ -159,6 +159,7 @@ class IIRFilter824 final : public IIRFilter {
         kernel(input.buffers[channel].data, output.buffers[channel].data, frames, channel, state);
       }
     }
+    state.EndOverflow();
   }
 
   std::vector<Biquad_8dot24::State> mStates;

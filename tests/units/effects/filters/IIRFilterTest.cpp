@@ -115,6 +115,23 @@ TEST(IIRFilter, RecoversFromNumbersThatAreNone) {
   }
 }
 
+TEST(IIRFilter, ComesToRestAfterIntegersRanOver) {
+  const Format format(44100, Format::kFixed824, 1, true);
+  const auto filter = NewIIRFilter(format, format, 1);
+  BiquadCoefficients lowPass;
+  lowPass.Set(BiquadCoefficients::kLowPass, 2 * M_PI * 1000 / 44100, 0);
+  filter->Set({&lowPass, 1});
+  std::vector<SInt32> samples(120);
+  for (size_t i = 0; i < samples.size(); ++i) samples[i] = i < 80 ? 0x7FFFFFFF : -0x7FFFFFFF;
+  AudioBufferList list{1, {{1, 480, samples.data()}}};
+  filter->Process(120, list, list);
+  for (int slice = 0; slice < 20; ++slice) {
+    samples.assign(120, 0);
+    filter->Process(120, list, list);
+  }
+  EXPECT_LT(std::abs(samples[119]), 100);
+}
+
 TEST(IIRFilter, KnowsTheFormatsItCanFilter) {
   const auto exists = [](const Format& from, const Format& to) { return NewIIRFilter(from, to, 3) != nullptr; };
   const Format float1(44100, Format::kFloat32, 1, true), float2(44100, Format::kFloat32, 2, true);
