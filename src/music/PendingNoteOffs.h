@@ -33,7 +33,7 @@ class PendingNoteOffs {
 
   void Add(const NoteOff& noteOff);
   NoteOff TakeFirst();
-  /// Calls the function with each of a track, and forgets them.
+  /// Calls the function with each of a track, and forgets those for which it returns true.
   template <class Function>
   void TakeTrack(size_t track, Function&& function);
 
@@ -43,9 +43,5 @@ class PendingNoteOffs {
 
 template <class Function>
 void PendingNoteOffs::TakeTrack(size_t track, Function&& function) {
-  std::erase_if(mNoteOffs, [&](const NoteOff& noteOff) {
-    if (noteOff.track != track) return false;
-    function(noteOff);
-    return true;
-  });
+  std::erase_if(mNoteOffs, [&](const NoteOff& noteOff) { return noteOff.track == track && function(noteOff); });
 }

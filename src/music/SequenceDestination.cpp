@@ -44,7 +44,7 @@ void SequenceDestination::PlayTo(Float64 end) {
     track.iterator.SeekIfEdited(*track.picture, mStart);
     const bool wasHeard = track.isHeard;
     track.isHeard = track.track->IsHeard();
-    if (wasHeard && !track.isHeard) Silence(track);
+    if (!track.isHeard) Silence(track);  // again and again, as there may have been no room for messages
     if (!wasHeard && track.isHeard) MeetSettings(track);
   }
   mEnd = end;
@@ -98,17 +98,17 @@ void SequenceDestination::Play(const MusicEvent& event, Float64 beat, Track& tra
   switch (event.Kind()) {
     case kMusicEvent_MIDINote: {
       MIDINoteMessage note = event.As<MIDINoteMessage>();
-      Send({static_cast<UInt8>(0x90 | (note.channel & 0x0F)), note.note, note.velocity, 0}, time);
-      if (note.velocity == 0) break;
+      const MIDIChannelMessage start{static_cast<UInt8>(0x90 | (note.channel & 0x0F)), note.note, note.velocity, 0};
+      if (!MakeRoomForNote() || !Send(start, time) || note.velocity == 0) break;
       note.velocity = 0;
-      AddNoteOff({beat + event.Duration(), index, false, {.note = note}});
+      mNoteOffs.Add({beat + event.Duration(), index, false, {.note = note}});
       break;
     }
     case kMusicEvent_ExtendedNote: {
       const auto& note = event.As<ExtendedNoteOnEvent>();
       NoteInstanceID instance = 0;
-      if (!StartNote(note, time, instance)) break;
-      AddNoteOff({beat + event.Duration(), index, true, {.extended = {note.groupID, instance}}});
+      if (!MakeRoomForNote() || !StartNote(note, time, instance)) break;
+      mNoteOffs.Add({beat + event.Duration(), index, true, {.extended = {note.groupID, instance}}});
       break;
     }
     case kMusicEvent_MIDIChannel:
@@ -139,9 +139,13 @@ void SequenceDestination::CallUser(const MusicEvent& event, const Track& track) 
 
 // The ends of notes
 
-void SequenceDestination::AddNoteOff(const NoteOff& noteOff) {
-  if (mNoteOffs.IsFull()) EndNoteNow(mNoteOffs.TakeFirst());
-  mNoteOffs.Add(noteOff);
+/// When too many sound, the one that would end first ends now. False when it cannot.
+bool SequenceDestination::MakeRoomForNote() {
+  if (!mNoteOffs.IsFull()) return true;
+  const NoteOff first = mNoteOffs.TakeFirst();
+  if (EndNoteNow(first)) return true;
+  mNoteOffs.Add(first);
+  return false;
 }
 
 /// False when it sounds on.
@@ -154,14 +158,15 @@ bool SequenceDestination::EndNoteAt(const NoteOff& noteOff) {
   return true;
 }
 
-void SequenceDestination::EndNoteNow(const NoteOff& noteOff) {
+/// The same.
+bool SequenceDestination::EndNoteNow(const NoteOff& noteOff) {
   if (noteOff.isExtended) {
     StopNote(noteOff.extended.group, noteOff.extended.instance, EndTime());
-    return;
+    return true;
   }
   const MIDINoteMessage& note = noteOff.note;
   const UInt8 status = note.releaseVelocity != 0 ? 0x80 : 0x90;
-  Send({static_cast<UInt8>(status | (note.channel & 0x0F)), note.note, note.releaseVelocity, 0}, EndTime());
+  return Send({static_cast<UInt8>(status | (note.channel & 0x0F)), note.note, note.releaseVelocity, 0}, EndTime());
 }
 
 void SequenceDestination::NoteHolds(const MIDIChannelMessage& message, Track& track) {
@@ -176,14 +181,19 @@ void SequenceDestination::NoteHolds(const MIDIChannelMessage& message, Track& tr
 
 void SequenceDestination::Silence(Track& track) {
   const size_t index = std::ranges::find(mTracks, &track, [](Track& other) { return &other; }) - mTracks.begin();
-  mNoteOffs.TakeTrack(index, [this](const NoteOff& noteOff) { EndNoteNow(noteOff); });
-  for (UInt8 channel = 0; channel < 16; ++channel) {
-    if (track.sustained >> channel & 1) Send({static_cast<UInt8>(0xB0 | channel), 64, 0, 0}, EndTime());
-    if (track.bent >> channel & 1) Send({static_cast<UInt8>(0xE0 | channel), 0, 64, 0}, EndTime());
-  }
-  track.sustained = track.bent = 0;
+  mNoteOffs.TakeTrack(index, [this](const NoteOff& noteOff) { return EndNoteNow(noteOff); });
+  const auto letGo = [&](UInt16& channels, MIDIChannelMessage message) {
+    for (int channel = 0; channel < 16; ++channel, ++message.status) {
+      const int bit = 1 << channel;
+      if (channels & bit && Send(message, EndTime())) channels = static_cast<UInt16>(channels & ~bit);
+    }
+  };
+  letGo(track.sustained, {0xB0, 64, 0, 0});
+  letGo(track.bent, {0xE0, 0, 64, 0});
 }
 
-void SequenceDestination::AllNotesOff() {
+bool SequenceDestination::AllNotesOff() {
   for (Track& track : mTracks) Silence(track);
+  const auto holdsNothing = [](const Track& track) { return track.sustained == 0 && track.bent == 0; };
+  return mNoteOffs.IsEmpty() && std::ranges::all_of(mTracks, holdsNothing);
 }

@@ -22,8 +22,8 @@ class SequenceDestination {
   virtual void Chase(Float64 beat);
   /// From where the last call ended, or from the beat of the chase.
   void PlayTo(Float64 end);
-  /// Ends the notes, and lets go of pedals and bent pitches.
-  void AllNotesOff();
+  /// Ends the notes, and lets go of pedals and bent pitches. False when there is no room for all the messages just now.
+  bool AllNotesOff();
 
   /// Is called before a track is heard again, on any thread.
   void CatchUp(const SequenceTrack& track);
@@ -75,8 +75,8 @@ class SequenceDestination {
   void Play(const MusicEvent& event, Float64 beat, Track& track, UInt64 time);
   void CallUser(const MusicEvent& event, const Track& track);
   bool EndNoteAt(const NoteOff& noteOff);
-  void EndNoteNow(const NoteOff& noteOff);
-  void AddNoteOff(const NoteOff& noteOff);
+  bool EndNoteNow(const NoteOff& noteOff);
+  bool MakeRoomForNote();
   static void NoteHolds(const MIDIChannelMessage& message, Track& track);
   void Silence(Track& track);
 

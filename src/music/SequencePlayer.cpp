@@ -147,12 +147,23 @@ void SequencePlayer::Unprepare(RenderGate::Patience patience) {
       for (const auto& node : mNodes) node->ResetUnit();
     }
   }
-  ForDestinations([](SequenceDestination& destination) { destination.AllNotesOff(); });
+  AllNotesOff();
   mLastMessages = std::max(mLastMessages, EndOfSentMessages());
   mNodes.clear();
   mEndpoints.clear();
   mSequence->StopPublishing();
   mIsPrepared = false;
+}
+
+/// While nobody plays. Waits until MIDI destinations have room for the messages.
+void SequencePlayer::AllNotesOff() {
+  constexpr int kMostRounds = 50;
+  for (int i = 0; i < kMostRounds; ++i) {
+    bool isSilent = true;
+    ForDestinations([&](SequenceDestination& destination) { isSilent &= destination.AllNotesOff(); });
+    if (isSilent) return;
+    std::this_thread::sleep_for(milliseconds(10));
+  }
 }
 
 void SequencePlayer::TrackIsHeard(SequenceTrack& track, bool isHeard) {
@@ -251,13 +262,9 @@ void SequencePlayer::SetPosition(Float64 beat) {
       GoTo(beat);
       return;
     }
-    UInt64 end = 0;
-    BetweenSlices([&] {
-      mIsMoving = true;
-      ForDestinations([](SequenceDestination& destination) { destination.AllNotesOff(); });
-      end = EndOfSentMessages();
-    });
-    SleepUntil(end);
+    BetweenSlices([&] { mIsMoving = true; });
+    AllNotesOff();
+    SleepUntil(EndOfSentMessages());
     BetweenSlices([&] {
       GoTo(beat);
       ForDestinations([&](SequenceDestination& destination) { destination.Chase(beat); });

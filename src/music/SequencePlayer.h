@@ -65,6 +65,7 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
   void ForDestinations(Function&& function);
 
   void MakeDestinations();
+  void AllNotesOff();
   void GoTo(Float64 beat);
   void Rewind();
   UInt64 EndOfSentMessages() const;

@@ -1,3 +1,4 @@
+#include <set>
 #include <thread>
 
 #include "Music.h"
@@ -105,6 +106,23 @@ TEST_F(EndpointsTest, NotesEndBehindTheirStarts) {
   std::vector<Bytes> messages;
   for (const Packet& packet : mReceiver.Get(4)) messages.push_back(packet.bytes);
   EXPECT_EQ(messages, (std::vector<Bytes>{{0x90, 60, 100}, {0x90, 60, 0}, {0x90, 61, 100}, {0x90, 61, 0}}));
+}
+
+/// The service has no room for so many messages at a time.
+TEST_F(EndpointsTest, CrowdsOfNotesEnd) {
+  const MusicTrack track = mMusic.Notes({});
+  for (int i = 0; i < 9000; ++i) Music::AddNote(track, 0.25, i % 128, 1e6);
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  ASSERT_EQ(MusicPlayerStop(mPlayer), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  std::set<UInt8> sounding;
+  const std::vector<Packet> packets = mReceiver.Get();
+  for (const Packet& packet : packets) {
+    packet.bytes[2] != 0 ? void(sounding.insert(packet.bytes[1])) : void(sounding.erase(packet.bytes[1]));
+  }
+  EXPECT_GT(packets.size(), 4000u);
+  EXPECT_THAT(sounding, testing::IsEmpty());
 }
 
 /// The first one comes before the start has returned.

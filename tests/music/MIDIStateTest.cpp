@@ -47,7 +47,10 @@ TEST(PendingNoteOffs, ComeInOrder) {
   } notes[] = {{3, 0, 60}, {1, 1, 61}, {3, 1, 62}, {1, 0, 63}, {2, 2, 64}};
   for (const auto& note : notes) noteOffs.Add({note.beat, note.track, false, {.note = {0, note.key, 0, 0, 0}}});
   std::vector<int> keys;
-  noteOffs.TakeTrack(2, [&](const NoteOff& noteOff) { keys.push_back(noteOff.note.note); });
+  noteOffs.TakeTrack(2, [&](const NoteOff& noteOff) {
+    keys.push_back(noteOff.note.note);
+    return true;
+  });
   EXPECT_FALSE(noteOffs.HasOneBefore(1));
   EXPECT_TRUE(noteOffs.HasOneBefore(1.5));
   while (!noteOffs.IsEmpty()) keys.push_back(noteOffs.TakeFirst().note.note);
