@@ -38,6 +38,9 @@ struct DeviceSetup {
   }
 };
 
+/// Others would have cycles that never end, or come without pause.
+constexpr bool IsPossibleSampleRate(Float64 rate) { return rate >= 2000 && rate <= 768000; }
+
 /// Interleaved samples: signed integers of 16 to 32 bits, floats of 32, or bytes around 128.
 AudioStreamBasicDescription PCMStreamFormat(Float64 sampleRate, UInt32 channels, UInt32 bits, bool isFloat = false);
 

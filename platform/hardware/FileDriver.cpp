@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <filesystem>
+#include <stdexcept>
 #include <system_error>
 
 std::unique_ptr<DeviceDriver> FileDriver::Make(const std::string& outputPath, const std::string& inputPath) {
@@ -14,6 +15,9 @@ std::unique_ptr<DeviceDriver> FileDriver::Make(const std::string& outputPath, co
     }
   }
   const auto format = input ? input->Format() : PCMStreamFormat(44100, 2, 16);
+  if (!IsPossibleSampleRate(format.sampleRate) || format.channelsPerFrame > kMostStreamBuffers) {
+    throw std::runtime_error("no device has the format of " + inputPath);
+  }
   return std::make_unique<FileDriver>(format, outputPath, std::move(input));
 }
 

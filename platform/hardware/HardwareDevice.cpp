@@ -33,8 +33,6 @@ constexpr HardwarePort kAllPorts[] = {
 constexpr size_t kMostHostValueSize = 4096;
 
 constexpr Float64 kUsualSampleRate = 44100;
-constexpr Float64 kLowestSampleRate = 2000;
-constexpr Float64 kHighestSampleRate = 768000;
 
 Float64 ClockRate(const DeviceSetup& setup) { return setup.sampleRate > 0 ? setup.sampleRate : kUsualSampleRate; }
 
@@ -243,7 +241,7 @@ OSStatus HardwareDevice::KeepHostValue(const PropertyValue& value) {
 
 OSStatus HardwareDevice::SetSampleRate(const PropertyValue& value) {
   const auto rate = value.As<Float64>();
-  if (!(rate >= kLowestSampleRate && rate <= kHighestSampleRate)) return kHardwareError_UnsupportedValue;
+  if (!IsPossibleSampleRate(rate)) return kHardwareError_UnsupportedValue;
   return Change([rate](DeviceSetup& setup) { setup.SetSampleRate(rate); });
 }
 
@@ -254,9 +252,7 @@ OSStatus HardwareDevice::SetBufferFrames(const PropertyValue& value) {
 /// Of the first output stream, and the sample rate of all.
 OSStatus HardwareDevice::SetStreamFormat(const PropertyValue& value) {
   const auto format = value.As<AudioStreamBasicDescription>();
-  if (!(format.sampleRate >= kLowestSampleRate && format.sampleRate <= kHighestSampleRate)) {
-    return kHardwareError_UnsupportedValue;
-  }
+  if (!IsPossibleSampleRate(format.sampleRate)) return kHardwareError_UnsupportedValue;
   return Change([&](DeviceSetup& setup) {
     if (!setup.output.streams.empty()) setup.output.streams[0] = format;
     setup.SetSampleRate(format.sampleRate);

@@ -194,6 +194,7 @@ bool AQMEIOUnit::Await(engine::Waiter::Wait& wait, WaitFor what, UInt64 longestN
     hasRun = event == engine::Waiter::kCycle;
     if (hasRun || (event == engine::Waiter::kTimeOut && what == WaitFor::kStart)) break;
     if (AQIONodeManager::IsRouteChangeInProgress()) continue;  // the host's word starts the device
+    const HvMutex::Locker lock(Mutex());  // who awaits service has given it up, and the streams may be changing
     if (const OSStatus status = StartIO()) {
       LogEngine(3, "AQMEIOUnit::AwaitIOCycle: error %d", static_cast<int>(status));
       break;

@@ -42,7 +42,8 @@ OSStatus AQMEIO_HAL::AttachToDevice() {
 
 void AQMEIO_HAL::DetachFromDevice() {
   if (const AudioDeviceID device = GetAudioDeviceID(); device && mProcedure) {
-    AudioDeviceDestroyIOProcID(device, std::exchange(mProcedure, 0));
+    AudioDeviceDestroyIOProcID(device, mProcedure);  // until then a cycle may stop the device by it
+    mProcedure = 0;
   }
   AQMEIOUnit::DetachFromDevice();
 }

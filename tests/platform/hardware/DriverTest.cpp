@@ -88,6 +88,7 @@ std::unique_ptr<DeviceDriver> MakeFor(const std::string& setting, std::string& s
 TEST(DefaultDriver, SettingsNameDevicesAndFailuresAreToldInOneLine) {
   const TemporaryFolder folder;
   const std::string file = folder / "out.wav";
+  RunTool("sox -n -r 1000 '" + folder / "slow.wav" + "' trim 0 1");
   const struct {
     std::string setting;
     const char* said;
@@ -99,6 +100,7 @@ TEST(DefaultDriver, SettingsNameDevicesAndFailuresAreToldInOneLine) {
       {"file:" + folder / "none/out.wav", "No such file"},
       {"file:" + file + "," + folder / "none.wav", "No such file"},
       {"file:" + file + "," + file, "read and written"},
+      {"file:" + file + "," + folder / "slow.wav", "no device has the format"},
       {"alsa:none", "alsa:none"},
       {"radio", "radio"},
   };

@@ -67,4 +67,42 @@ TEST(EngineThreads, ASteadyPlayerIsLeftInPeace) {
   }
 }
 
+/// The device changes, stops by itself and is started again while players wait for their first cycle. Some may wait in
+/// vain; afterwards all is well.
+TEST(EngineThreads, StartsMeetChangesOfTheDevice) {
+  constexpr auto kTime = std::chrono::seconds(2);
+  const auto sound = [](SInt64, UInt32) { return SInt16{1}; };
+  SteppedNode stage;
+  stage.device.SetClock(TestDevice::Clock::kHost);
+  std::atomic<bool> isOver{false};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&] {
+      Player player(sound);
+      stage.node.AddIOClient(player);
+      while (!isOver) {
+        stage.node.AddRunningClient(player, true);
+        stage.node.RemoveRunningClient(player, false);
+      }
+      stage.node.RemoveIOClient(player);
+    });
+  }
+  threads.emplace_back([&] {
+    for (int i = 0; !isOver; ++i) {
+      stage.device.SetSampleRate(i % 2 ? 48000 : 44100);
+      stage.device.Halt();
+      stage.node.RestartIOFollowingRouteChange();
+    }
+  });
+  std::this_thread::sleep_for(kTime);
+  isOver = true;
+  for (std::thread& thread : threads) thread.join();
+
+  Player player(sound);
+  stage.node.AddIOClient(player);
+  EXPECT_EQ(stage.node.AddRunningClient(player, true), 0);
+  EXPECT_GT(player.position, 0);
+  stage.node.RemoveIOClient(player);
+}
+
 }  // namespace

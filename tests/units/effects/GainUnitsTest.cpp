@@ -54,6 +54,23 @@ TEST(Biquad, ComesToRestAfterItRanOver) {
   EXPECT_LT(std::abs(samples[119]), 100);
 }
 
+/// Who asks for no checks may come before the unit is initialized, and again afterwards.
+TEST(Effects, PassOnSoundWithoutTheirFilters) {
+  for (const OSType subtype : {kUnitSubtype_Biquad, kUnitSubtype_NBandEQ}) {
+    const Unit unit = OpenBuiltInUnit(kComponentType_EffectUnit, subtype);
+    for (int round = 0; round < 2; ++round) {
+      std::vector<SInt32> samples(64, 12345);
+      AudioBufferList list{1, {{2, 256, samples.data()}}};
+      const AudioTimeStamp time = SampleTime(0);
+      UInt32 flags = kRenderAction_DoNotCheckArguments;
+      EXPECT_EQ(AudioUnitProcess(unit, &flags, &time, 32, &list), 0);
+      EXPECT_EQ(samples, std::vector<SInt32>(64, 12345));
+      ASSERT_EQ(AudioUnitInitialize(unit), 0);
+      ASSERT_EQ(AudioUnitUninitialize(unit), 0);
+    }
+  }
+}
+
 TEST(Volume, SettlesAtItsGainAndComesABlockLate) {
   const Unit unit = OpenGainUnit<SInt32>(kUnitSubtype_Volume, {{SONORIX_4CC("_swv"), -6.0206f}}, 2, true);
   EXPECT_DOUBLE_EQ(unit.Get<Float64>(kUnitProperty_Latency), 32 / 44100.0);
