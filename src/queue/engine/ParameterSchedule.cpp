@@ -46,16 +46,35 @@ void ParameterSchedule::Clear() {
   mPending.Push(event.release());
 }
 
+/// What came before a clearing event is forgotten here: it must not wait for its turn.
+void ParameterSchedule::TakePendingEvents() {
+  Event* taken = nullptr;  // the oldest first
+  bool isCleared = false;
+  for (Event* event = mPending.PopAll(); event;) {
+    Event* const older = event->next;
+    if (isCleared) {
+      Retire(event);
+    } else {
+      isCleared = event->clears;
+      event->next = taken;
+      taken = event;
+    }
+    event = older;
+  }
+  if (!taken) return;
+  while (isCleared && mIncoming) {
+    Event* const event = mIncoming;
+    mIncoming = event->next;
+    Retire(event);
+  }
+  Event** end = &mIncoming;
+  while (*end) end = &(*end)->next;
+  *end = taken;
+}
+
 void ParameterSchedule::AddPendingEvents() {
   constexpr int kMostInACycle = 64;  // each may have to walk past all that wait
-  if (!mIncoming) {
-    for (Event* event = mPending.PopAll(); event;) {
-      Event* const older = event->next;
-      event->next = mIncoming;
-      mIncoming = event;
-      event = older;
-    }
-  }
+  TakePendingEvents();
   for (int i = 0; i < kMostInACycle && mIncoming; ++i) {
     Event* const event = mIncoming;
     mIncoming = event->next;

@@ -67,6 +67,7 @@ class ParameterSchedule {
     }
     Retire(list, list.first);
   }
+  void TakePendingEvents();
   void Insert(Event* event);
   void Retire(List& list, Event* event);
   void Retire(Event* event);

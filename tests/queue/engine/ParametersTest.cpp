@@ -169,8 +169,24 @@ TEST_F(Parameters, WaitingChangesAreLimited) {
   for (int i = 0; i < 1024; ++i) ASSERT_EQ(schedule(far + i), 0);
   EXPECT_EQ(schedule(far), kGenericError_MemoryFull);
   stage.node.ClearScheduledParameters(player);
-  stage.device.Step(20);
+  stage.device.Step();
   EXPECT_EQ(schedule(far), 0);
+}
+
+/// However many there were, and though the player stands still.
+TEST_F(Parameters, ClearedChangesAreForgottenAtOnce) {
+  const UInt32 volume = kQueueParameter_Volume;
+  const auto schedule = [&](SInt64 time, Float32 value) {
+    const XAudioTimeStamp when{time, 0, 1, kAudioTimeStamp_SampleTimeValid};
+    return stage.node.SetParameters(player, &when, 1, &volume, &value);
+  };
+  stage.Stop(player);
+  for (int i = 0; i < 1024; ++i) ASSERT_EQ(schedule(player.position + i, 0.5f), 0);
+  stage.node.ClearScheduledParameters(player);
+  EXPECT_EQ(schedule(player.position + 10'000, 0.25f), 0);
+  ASSERT_EQ(stage.Start(player), 0);
+  EXPECT_NEAR(Heard(5).first, 1, 0.001);
+  EXPECT_NEAR(Heard(40).first, 0.25, 0.001);
 }
 
 /// Presets, ducking and the pan need the device's lock, which the I/O thread does not take.
