@@ -123,7 +123,7 @@ class AULyrraEQ : public AUBase {
 
   OSStatus Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) override {
     UInt32 pullFlags = 0;
-    if (const OSStatus status = Input(0).PullInput(pullFlags, timeStamp, 0, frames)) return status;
+    if (const OSStatus status = Input(0).PullWholeInput(pullFlags, timeStamp, frames)) return status;
     ioActionFlags |= pullFlags & kRenderAction_OutputIsSilence;
     return ProcessBufferLists(ioActionFlags, Input(0).GetBufferList(), Output(0).GetBufferList(), frames);
   }
@@ -227,7 +227,7 @@ class AULyrraEQ : public AUBase {
     IIRFilter* const filter = isSameFormat ? mSameFormatFilter.get() : mMonoToStereoFilter.get();
     if (!IsInitialized() || !filter) return kUnitError_FormatNotSupported;
     UInt32 flags = 0;
-    if (const OSStatus status = Input(0).PullInput(flags, timeStamp, 0, frames)) return status;
+    if (const OSStatus status = Input(0).PullWholeInput(flags, timeStamp, frames)) return status;
     const AudioBufferList& input = Input(0).GetBufferList();
     LoadSections();
     if (filter->ActiveSections() > 0) return Run(*filter, frames, input, output);

@@ -61,7 +61,7 @@ class AUMatrixReverbLite : public AUBase {
 
   OSStatus Render(UInt32&, const AudioTimeStamp& timeStamp, UInt32 frames) override {
     UInt32 flags = 0;
-    if (const OSStatus status = Input(0).PullInput(flags, timeStamp, 0, frames)) return status;
+    if (const OSStatus status = Input(0).PullWholeInput(flags, timeStamp, frames)) return status;
     const AudioBufferList& input = Input(0).GetBufferList();
     AudioBufferList& output = Output(0).GetBufferList();
     const bool bypass = mBypass, wasBypassed = std::exchange(mWasBypassed, bypass);

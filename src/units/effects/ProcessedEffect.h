@@ -19,7 +19,7 @@ class ProcessedEffect : public AUBase {
   }
 
   OSStatus Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) override {
-    if (const OSStatus status = Input(0).PullInput(ioActionFlags, timeStamp, 0, frames)) return status;
+    if (const OSStatus status = Input(0).PullWholeInput(ioActionFlags, timeStamp, frames)) return status;
     Input(0).Buffers().CopyContentsTo(Output(0).GetBufferList());
     return kNoError;
   }

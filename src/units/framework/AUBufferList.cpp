@@ -92,6 +92,26 @@ void AUBufferList::AdoptBufferList(const AudioBufferList& source) {
   mIsPrepared = true;
 }
 
+void AUBufferList::Complete(const HvStreamBasicDescription& format, UInt32 frames) {
+  const UInt32 size = format.bytesPerFrame * frames;
+  AudioBufferList& list = GetBufferList();
+  const auto isWhole = [size](const AudioBuffer& buffer) { return buffer.data && buffer.dataByteSize >= size; };
+  if (std::ranges::all_of(Buffers(list), isWhole)) return;
+  const UInt64 stride = Stride(format, mFrames);
+  if (frames > mFrames || stride * list.numberBuffers > mMemorySize) Throw(kUnitError_TooManyFramesToProcess);
+  UInt8* own = OwnData();
+  for (AudioBuffer& buffer : Buffers(list)) {
+    if (!isWhole(buffer)) {
+      const UInt32 given = buffer.data ? buffer.dataByteSize : 0;
+      if (given != 0) std::memmove(own, buffer.data, given);
+      std::memset(own + given, 0, size - given);
+      buffer.data = own;
+      buffer.dataByteSize = size;
+    }
+    own += stride;
+  }
+}
+
 void AUBufferList::CopyDescriptorsTo(AudioBufferList& destination) {
   const AudioBufferList& list = GetBufferList();
   if (list.numberBuffers == 0) return;

@@ -35,6 +35,8 @@ class AUBufferList {
   AudioBufferList& PrepareNullBuffer(const HvStreamBasicDescription& format, UInt32 frames);
   /// Points at the buffers of another list.
   void AdoptBufferList(const AudioBufferList& source);
+  /// Adds silence, in the own memory, where the source gave fewer frames.
+  void Complete(const HvStreamBasicDescription& format, UInt32 frames);
   void Invalidate() { mIsPrepared = false; }
 
   /// The buffers of this slice. Throws when none were prepared.

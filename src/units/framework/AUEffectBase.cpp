@@ -80,7 +80,7 @@ void AUEffectBase::SetBypass(UInt32 bypass) {
 OSStatus AUEffectBase::Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) {
   AUInputElement& input = *mMainInput;
   AUOutputElement& output = *mMainOutput;
-  if (const OSStatus status = input.PullInput(ioActionFlags, timeStamp, 0, frames)) return status;
+  if (const OSStatus status = input.PullWholeInput(ioActionFlags, timeStamp, frames)) return status;
 
   const AudioBufferList& source = input.GetBufferList();
   const bool inPlace =

@@ -136,3 +136,9 @@ OSStatus AUInputElement::PullInput(UInt32& ioActionFlags, const AudioTimeStamp& 
   AudioBufferList& list = source->unit || !WillAllocate() ? PrepareNullBuffer(frames) : PrepareBuffer(frames);
   return RenderFrom(*source, ioActionFlags, timeStamp, bus, frames, list);
 }
+
+OSStatus AUInputElement::PullWholeInput(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) {
+  const OSStatus status = PullInput(ioActionFlags, timeStamp, 0, frames);
+  if (status == kNoError) Buffers().Complete(GetStreamFormat(), frames);
+  return status;
+}

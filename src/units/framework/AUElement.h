@@ -139,6 +139,8 @@ class AUInputElement : public AUIOElement {
 
   /// For renders: fetches the next frames into the buffers of this bus.
   OSStatus PullInput(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames);
+  /// The same for units that need every frame: what the source leaves out is silence.
+  OSStatus PullWholeInput(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames);
   /// The same into buffers of the caller's choice. The source may replace buffers without data only.
   OSStatus RenderSource(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames,
                         AudioBufferList& ioData);

@@ -37,7 +37,7 @@ OSStatus AUStretchBase::PullPiece(UInt32 frames) {
   AudioTimeStamp time = mTimestamps.GenerateInputTime(frames);
   time.flags &= ~UInt32{kAudioTimeStamp_HostTimeValid};  // what is fetched now is heard at no one time
   UInt32 flags = 0;
-  const OSStatus status = Input(0).PullInput(flags, time, 0, frames);
+  const OSStatus status = Input(0).PullWholeInput(flags, time, frames);
   mInputIsSilent = flags & kRenderAction_OutputIsSilence;
   return status;
 }

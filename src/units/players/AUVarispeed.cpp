@@ -180,7 +180,7 @@ class AUVarispeed : public AUBase {
       AudioTimeStamp time = mTimestamps.GenerateInputTime(piece);
       time.hostTime += HvHostTimeBase::FromSeconds((outputFrame + done / ratio) * secondsPerFrame);
       UInt32 flags = 0;
-      if (const OSStatus status = Input(0).PullInput(flags, time, 0, piece)) return status;
+      if (const OSStatus status = Input(0).PullWholeInput(flags, time, piece)) return status;
       const AudioBufferList& list = Input(0).GetBufferList();
       for (UInt32 i = 0; i < mInput.size(); ++i) {
         std::copy_n(static_cast<const Float32*>(list.buffers[i].data), piece, &mInput[i][done]);

@@ -133,6 +133,23 @@ TEST(Effect, FiltersEveryChannelAndDescribesItsParameter) {
   EXPECT_EQ(AudioUnitSetParameter(unit, 1, kUnitScope_Global, 0, 1, 0), kUnitError_InvalidParameter);
 }
 
+/// A source may lend memory of its own, and give less than it was asked for.
+TEST(Effect, FramesThatTheSourceLeavesOutAreSilent) {
+  const auto lendTwo = [](void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList* data) {
+    static const std::vector<Float32> sound = {0.25, -0.25};
+    for (AudioBuffer& buffer : Buffers(*data)) buffer = {1, 8, const_cast<Float32*>(sound.data())};
+    return OSStatus{0};
+  };
+  const Unit unit = OpenEffect<LowPass>(Ramp);
+  ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_Bypass, 1), 0);
+  Samples output(2, 4);
+  ASSERT_EQ(RenderAt(unit, 0, 4, output.Prepare()), 0);
+  ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{lendTwo, nullptr}, kUnitScope_Input), 0);
+  ASSERT_EQ(RenderAt(unit, 4, 4, output.Prepare()), 0);
+  EXPECT_THAT(output[0], ElementsAre(0.25, -0.25, 0, 0));
+  EXPECT_THAT(output[1], ElementsAre(0.25, -0.25, 0, 0));
+}
+
 TEST(Effect, BypassPassesTheInputAndForgetsTheFiltersPast) {
   const Unit unit = OpenEffect<LowPass>(Ramp);
   for (const UInt32 inPlace : {0, 1}) {
