@@ -1,6 +1,7 @@
 #include "Sonorix/AudioFile.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "Quillon/Quillon.h"
@@ -73,13 +74,16 @@ OSStatus AudioFileOpenURL(QLURLRef url, SInt8 permissions, OSType typeHint, Audi
     const int access = permissions == kFilePermission_ReadWrite ? O_RDWR
                        : permissions == kFilePermission_Write   ? O_WRONLY
                                                                 : O_RDONLY;
-    const int descriptor = open(PathOf(url).c_str(), access | O_CLOEXEC);
+    // Without waiting for the other end, should it be a pipe.
+    const int descriptor = open(PathOf(url).c_str(), access | O_CLOEXEC | O_NONBLOCK);
     if (descriptor < 0) Throw(kFileError_FileNotFound);
     auto source = std::make_unique<UnixFile_DataSource>(descriptor, static_cast<UInt8>(permissions));
+    struct stat state;
+    if (fstat(descriptor, &state) != 0 || !S_ISREG(state.st_mode)) Throw(kFileError_Unspecified);
 
     std::vector<UInt8> data;
     const OSStatus status = FamilyCall([&] { data = ReadStart(*source); });
-    // A folder, perhaps, or a file that was opened only for writing.
+    // One that was opened only for writing, perhaps.
     if (status != kNoError || source->GetSize() == 0) Throw(kFileError_Unspecified);
     std::unique_ptr<AudioFileObject> file = NewFileObject<&AudioFileFormat::open>(
         AudioFileFormatRegistry::GetFormatForFile(ExtensionOf(url), typeHint, data));

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <atomic>
@@ -88,7 +89,10 @@ TEST(AudioFile, TellsWhatIsWrongWithACall) {
   EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder / "empty.au"); }), kFileError_Unspecified);
   WriteWholeFile(folder / "text.txt", NoiseBytes(50));
   EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder / "text.txt"); }), kFileError_UnsupportedFileType);
-  EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder.Path()); }), kFileError_Unspecified);
+  ASSERT_EQ(mkfifo((folder / "pipe.wav").c_str(), 0600), 0);
+  for (const std::string& path : {folder.Path().string(), folder / "pipe.wav", std::string("/dev/zero")}) {
+    EXPECT_EQ(StatusOf([&] { OpenFile::Read(path); }), kFileError_Unspecified) << path;
+  }
   EXPECT_EQ(AudioFileClose(nullptr), kFileError_NotOpen);
 }
 
