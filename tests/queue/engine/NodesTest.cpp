@@ -178,7 +178,7 @@ TEST_F(Nodes, FollowTheDeviceForSystemSounds) {
     manager.ReleaseAQIONode(systemNode);
 
     EXPECT_EQ(device.StepUntilReturned([&] { return node->AddRunningClient(music, true); }), 0);
-    EXPECT_TRUE(system.IsRunning());
+    EXPECT_TRUE(Eventually([&] { return system.IsRunning(); }));  // it may only just have been found
     device.StepUntilReturned([&] { node->RemoveRunningClient(music, true); });
     AQMEStopFreewheeling();
     EXPECT_FALSE(system.IsRunning());
