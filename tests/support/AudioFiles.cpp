@@ -5,8 +5,8 @@
 #include <sys/resource.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
+#include <ctime>
 #include <random>
 
 #include "platform/runtime/QLRef.h"
@@ -280,7 +280,7 @@ void ReadDamagedCopies(const std::string& goodFile, int count) {
   };
   const auto memoryBefore = memoryInUse();
   ForDamagedCopies(ReadWholeFile(goodFile), count, [&](ByteSpan damaged) {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();  // the processor's time: others may be busy, too
     WriteWholeFile(path, damaged);
     MemoryFile memory({damaged.begin(), damaged.end()});
     try {
@@ -292,7 +292,7 @@ void ReadDamagedCopies(const std::string& goodFile, int count) {
       ReadEverything(memory.Read());
     } catch (OSStatus) {
     }
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
     EXPECT_TRUE(std::ranges::equal(ReadWholeFile(path), damaged));
   });
   EXPECT_LT(memoryInUse() - memoryBefore, 300) << "megabytes";

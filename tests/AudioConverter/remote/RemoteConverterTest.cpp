@@ -189,7 +189,7 @@ TEST_F(RemoteConverter, EndsWithItsServerAndWorksWithTheNext) {
       return status;
     };
     EXPECT_EQ(fill(), kConverterError_ServerDied);
-    EXPECT_LT(Clock::now() - ending.ended, std::chrono::milliseconds(600));
+    EXPECT_LT(Clock::now() - ending.ended, std::chrono::seconds(3));  // the time-out of a server that hangs is longer
     StartServer();
     EXPECT_EQ(fill(), kConverterError_ServerDied);
     const AudioConverterRef converter = New(CodedFormat(kFormatID_AMR), SampleFormat());

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -114,11 +114,11 @@ TEST(PropertyList, DamageEndsQuickly) {
     });
   }
 
-  const auto start = std::chrono::steady_clock::now();
+  const std::clock_t start = std::clock();
   std::string nested;
   for (int i = 0; i < 100000; ++i) nested += "<array>";
   EXPECT_FALSE(Read(List(nested)));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
 
   QLRef deep = String("x");
   for (int i = 0; i < 513; ++i) {

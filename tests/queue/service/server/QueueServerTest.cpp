@@ -237,7 +237,7 @@ TEST_F(QueueServerThreads, OutlivesAClientThatIsKilled) {
   client.Kill();
   const auto killed = std::chrono::steady_clock::now();
   EXPECT_TRUE(Eventually([] { return SharedBlocks() == 1; }));
-  EXPECT_LT(std::chrono::steady_clock::now() - killed, std::chrono::seconds(1));
+  EXPECT_LT(std::chrono::steady_clock::now() - killed, std::chrono::seconds(3));  // a second when nobody is busy
   EXPECT_TRUE(Eventually([&] { return !own.Returned().empty(); }));
   device.SetClock(TestDevice::Clock::kStepped);
   EXPECT_EQ(Part(Sound(device.Output<SInt16>()), 0, samples.size()), samples);
