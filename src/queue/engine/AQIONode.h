@@ -44,6 +44,7 @@ class AQIONode {
 
   virtual OSStatus AddRunningClient(AQIONodeClient& client, bool waitForFirstCycle) = 0;
   virtual void RemoveRunningClient(AQIONodeClient& client, bool awaitCycle) = 0;
+  /// Gives up the node's lock meanwhile.
   virtual bool AwaitIOCycle(bool oneCycleTimeout) = 0;
 
   /// Stops a device that runs on although nobody plays.

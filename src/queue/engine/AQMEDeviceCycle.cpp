@@ -192,7 +192,7 @@ void AQMEDevice::LetFreewheel() {
 }
 
 bool AQMEDevice::AwaitIOCycle(bool oneCycleTimeout) {
-  const HvMutex::Locker lock(Mutex());
+  const HvMutex::Unlocker unlocker(Mutex());  // all players are silent while a change of the device waits for the lock
   return mIOUnit->AwaitIOCycle(oneCycleTimeout ? AQMEIOUnit::WaitFor::kOneCycle : AQMEIOUnit::WaitFor::kCycle);
 }
 

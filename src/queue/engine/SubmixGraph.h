@@ -48,6 +48,7 @@ class SubmixGraph {
 
   /// The first and the last one connect the graph with the master.
   OSStatus ConnectChannel(MixerChannel& channel);
+  /// Gives up the device's lock while it awaits the cycle.
   void DisconnectChannel(MixerChannel& channel, bool awaitCycle);
   OSStatus ConnectToMaster();
   void DisconnectFromMaster();

@@ -174,6 +174,39 @@ TEST(Device, PlayersOutliveChanges) {
   }
 }
 
+/// Until the engine has adapted to a change, everybody is silent: that must not last as long as somebody else's wait.
+TEST(Device, AdaptsWhileSomebodyWaitsForACycle) {
+  struct Case {
+    const char* name;
+    std::function<void(AQMEDevice& node, Player& player)> wait;
+  };
+  const Case cases[] = {
+      {"stop", [](AQMEDevice& node, Player& player) { node.RemoveRunningClient(player, true); }},
+      {"resume", [](AQMEDevice& node, Player&) { node.AwaitIOCycle(false); }},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    SteppedNode stage;
+    stage.device.SetStreams({TestDevice::PCMFormat(4000)}, {TestDevice::PCMFormat(4000)});
+    stage.device.SetBufferFrames(4096);  // a stop waits for some seconds
+    stage.node.IOUnit().TriggerAdaptToDevice();
+    Player steady(Tone), other(Tone);
+    for (Player* player : {&steady, &other}) {
+      stage.node.AddIOClient(*player);
+      ASSERT_EQ(stage.Start(*player), 0);
+    }
+    steady.hardwareChanges = 0;
+    std::thread waits([&] { one.wait(stage.node, other); });
+    while (AQMEIOUnit::CountWaitingThreads() == 0) std::this_thread::sleep_for(1ms);
+    stage.device.SetStreams({TestDevice::PCMFormat(4000, 4)}, {TestDevice::PCMFormat(4000)});
+    while (steady.hardwareChanges == 0) std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(AQMEIOUnit::CountWaitingThreads(), 1u);
+    stage.device.Step();
+    waits.join();
+    for (Player* player : {&steady, &other}) stage.node.RemoveIOClient(*player);
+  }
+}
+
 TEST(Device, TellsAPlayerWhereItIs) {
   SteppedNode stage;
   Player player(Tone, PCM(22050, PCM::kInt16, 2, true));
