@@ -218,9 +218,15 @@ void AQMEDevice::RemoveRunningClient(AQIONodeClient& client, bool awaitCycle) { 
 void AQMEDevice::StopClient(AQIONodeClient& client, bool awaitCycle, bool immediate) {
   const HvMutex::Locker lock(Mutex());
   if (!client.isRunning) return;
-  if (MixerChannel* const channel = ChannelOf(client)) {
-    channel->Graph().DisconnectChannel(*channel, awaitCycle && !immediate && !IsOffline());
+  MixerChannel* channel = ChannelOf(client);
+  if (channel && channel->IsConnected() && awaitCycle && !immediate && !IsOffline()) {
+    channel->Graph().SilenceChannel(*channel);
+    AwaitIOCycle(true);
+    // Without the lock, others may have stopped the client or added it anew.
+    if (!client.isRunning) return;
+    channel = ChannelOf(client);
   }
+  if (channel) channel->Graph().DisconnectChannel(*channel);
   client.isRunning = false;
   mIOUnit->AwaitCycleEnd();
   ApplyDucking();

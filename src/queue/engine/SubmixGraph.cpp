@@ -73,13 +73,12 @@ void SubmixGraph::SetInputLayout(const MixerChannel& channel) const {
   SetMixMatrix(mMixer, channel.Bus(), map);
 }
 
-void SubmixGraph::DisconnectChannel(MixerChannel& channel, bool awaitCycle) {
+void SubmixGraph::SilenceChannel(const MixerChannel& channel) const {
+  mMixer.SetParameter(kMixerParameter_Enable, kUnitScope_Input, channel.Bus(), 0);
+}
+
+void SubmixGraph::DisconnectChannel(MixerChannel& channel) {
   if (!IsPlayer(channel)) return;
-  if (awaitCycle && channel.IsConnected()) {
-    // The mixer glides to silence meanwhile.
-    mMixer.SetParameter(kMixerParameter_Enable, kUnitScope_Input, channel.Bus(), 0);
-    mDevice.AwaitIOCycle(true);
-  }
   if (channel.IsConnected()) channel.Disconnect();
   std::erase(mPlayers, &channel);
   if (!IsPlaying()) DisconnectFromMaster();
