@@ -44,7 +44,8 @@ StreamDescPair Formats() {
   return {coded, {44100, HvStreamBasicDescription::kInt16, 2, true}};
 }
 
-void Convert(benchmark::State& state, AudioConverterRef converter) {
+template <class Extra>
+void Convert(benchmark::State& state, AudioConverterRef converter, const Extra& doExtra) {
   Packets packets;
   std::vector<UInt8> samples(4 * kFrames);
   for (auto _ : state) {
@@ -53,15 +54,20 @@ void Convert(benchmark::State& state, AudioConverterRef converter) {
     const OSStatus status =
         AudioConverterFillComplexBuffer(converter, Packets::Read, &packets, &frames, &list, nullptr);
     if (status != 0 || frames != kFrames) return state.SkipWithError("no conversion");
+    doExtra();
   }
   AudioConverterDispose(converter);
 }
 
-void LocalFill(benchmark::State& state) {
+AudioConverterRef NewLocalConverter() {
   ToyCodec::RegisterAs(kFormat, SONORIX_4CC("qvhw"));
   const AudioConverterRef converter = ConverterRegistry::Instance().CreateConverter(Formats(), {}).release()->GetRef();
   AudioConverterAcquireHardwareCodec(converter);
-  Convert(state, converter);
+  return converter;
+}
+
+void LocalFill(benchmark::State& state) {
+  Convert(state, NewLocalConverter(), [] {});
 }
 BENCHMARK(LocalFill)->UseRealTime();
 
@@ -90,9 +96,18 @@ void RemoteFill(benchmark::State& state) {
   const StreamDescPair formats = Formats();
   AudioConverterRef converter = nullptr;
   AudioConverterNew(&formats.source, &formats.destination, &converter);
-  Convert(state, converter);
+  Convert(state, converter, [] {});
 }
 BENCHMARK(RemoteFill)->UseRealTime();
+
+void LocalFillAndFourRequests(benchmark::State& state) {
+  const MediaServer server;
+  Convert(state, NewLocalConverter(), [&] {
+    AudioConverterIPC::GetServerPID::Out out{};
+    for (int i = 0; i < 4; ++i) SendRequest<AudioConverterIPC::GetServerPID>(server.port, {}, out);
+  });
+}
+BENCHMARK(LocalFillAndFourRequests)->UseRealTime();
 
 void BareRequest(benchmark::State& state) {
   const MediaServer server;

@@ -1,5 +1,5 @@
-// What it costs the media server to have an application play in a cycle: a cycle with two applications less one with
-// one. BareWakeRoundTrip is the peer: two processes that only wake each other.
+// How many cycles a second the media server makes with an application that plays. BareWakeRoundTrip is the peer: two
+// processes that only wake each other.
 
 #include <benchmark/benchmark.h>
 #include <linux/futex.h>
@@ -63,8 +63,7 @@ void CycleWithAnApplication(benchmark::State& state) {
     usleep(100'000);
     device.SetClock(TestDevice::Clock::kStepped);
   }
-  const auto cycles = static_cast<Float64>(device.Output<SInt16>().size() / 2 / kFrames);
-  state.counters["cycle"] = benchmark::Counter(cycles, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+  state.SetItemsProcessed(static_cast<int64_t>(device.Output<SInt16>().size() / 2 / kFrames));
   kill(application, SIGKILL);
   waitpid(application, nullptr, 0);
   device.StepUntilReturned([] {

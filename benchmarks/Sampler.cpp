@@ -1,8 +1,9 @@
 // Three minutes of General MIDI through a large bank, rendered as fast as it goes: by a graph with a sampler for each
-// channel, and by fluidsynth -F. Then the slices of one sampler while 120 zones sound: the slow ones count, but not the
-// one in a hundred that the machine holds up.
+// channel, and by fluidsynth -F. Then opening the bank for one preset. Then the slices of one sampler while 120 zones
+// sound: the slow ones count, but not the one in a hundred that the machine holds up.
 
 #include <benchmark/benchmark.h>
+#include <fluidsynth.h>
 #include <sys/resource.h>
 #include <time.h>
 
@@ -206,6 +207,28 @@ void GeneralMIDI_FluidSynth(benchmark::State& state) {
   TellUsage(state, RUSAGE_CHILDREN);
 }
 BENCHMARK(GeneralMIDI_FluidSynth)->Unit(benchmark::kSecond)->Iterations(1)->UseRealTime();
+
+void OpenBank(benchmark::State& state) {
+  const QLRef bank = URLOf(kBank);
+  for (auto _ : state) {
+    const Unit unit = OpenBuiltInUnit(kComponentType_MusicDevice, kUnitSubtype_Sampler);
+    Check(AudioUnitInitialize(unit));
+    Check(unit.Set(kSamplerProperty_BankPreset, AUSamplerBankPreset{bank, 0x79, 0, 0}));
+  }
+}
+BENCHMARK(OpenBank)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void OpenBankWithFluidSynth(benchmark::State& state) {
+  fluid_settings_t* const settings = new_fluid_settings();
+  for (auto _ : state) {
+    fluid_synth_t* const synth = new_fluid_synth(settings);
+    const int bank = fluid_synth_sfload(synth, kBank, true);
+    if (fluid_synth_program_select(synth, 0, bank, 0, 0) != FLUID_OK) state.SkipWithError("no preset");
+    delete_fluid_synth(synth);
+  }
+  delete_fluid_settings(settings);
+}
+BENCHMARK(OpenBankWithFluidSynth)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 /// Without what other programs take of the time.
 Float64 ThreadSeconds() {
