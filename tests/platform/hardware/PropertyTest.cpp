@@ -3,6 +3,7 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 
 #include "Quillon/Quillon.h"
 #include "platform/hardware/TestDevice.h"
@@ -293,8 +294,10 @@ TEST(HardwareListenerThreads, HearOfEveryChangeWhileTheDeviceRuns) {
     EXPECT_THAT(overload.Take(1), ElementsAre(Global(kDevice_Overload)));
 
     Listener devices(kHardware_SystemObject, Global(kHardware_Devices));
-    const TestDevice another("Another");
+    std::optional<TestDevice> another("Another");
     EXPECT_THAT(devices.Take(1), ElementsAre(Global(kHardware_Devices)));
+    another.reset();
+    EXPECT_THAT(devices.Take(1), ElementsAre(Global(kHardware_Devices)));  // or it would be told after its end
     device.Halt();
     EXPECT_THAT(isRunning.Take(1), ElementsAre(Global(kDevice_IsRunning)));
   }
