@@ -21,8 +21,8 @@ extern "C" {
 #include "Sonorix/AudioQueueServer.h"
 #include "platform/hardware/TestDevice.h"
 #include "platform/runtime/QLRef.h"
-#include "queue/engine/AQMEDevice.h"
-#include "queue/engine/HardwareValue.h"
+#include "server/engine/AQMEDevice.h"
+#include "server/engine/HardwareValue.h"
 
 namespace {
 

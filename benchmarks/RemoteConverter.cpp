@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "AudioConverter/ConverterRegistry.h"
-#include "AudioConverter/remote/AudioConverterServer.h"
 #include "Processes.h"
 #include "Sonorix/AudioQueueServer.h"
+#include "server/converters/AudioConverterServer.h"
 #include "support/ToyCodec.h"
 
 namespace {

@@ -10,7 +10,7 @@
 #include "platform/hardware/TestDevice.h"
 #include "platform/ports/Notify.h"
 #include "platform/runtime/QLRef.h"
-#include "queue/engine/HvListenerProxy.h"
+#include "server/engine/HvListenerProxy.h"
 #include "support/Peer.h"
 #include "utility/HvQLPreferences.h"
 

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "queue/engine/HardwareValue.h"
+#include "server/engine/HardwareValue.h"
 
 SInt16 SteadySound::At(UInt32 frame) {
   const auto position = static_cast<SInt32>(frame % kPeriod);

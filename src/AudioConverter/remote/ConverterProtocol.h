@@ -7,6 +7,8 @@ inline constexpr const char* kAudioConverterServerName = "quorvel.audio.AudioCon
 /// QLStringRef: the steps of the converter in the server, for people.
 inline constexpr UInt32 kConverterProperty_ServerDescription = SONORIX_4CC("rdsc");
 
+inline constexpr UInt32 kFormatID_Speex = SONORIX_4CC("spex");
+
 #pragma pack(push, 4)
 
 /// What clients ask of the converter server. A converter is named by the number that the answer to its making gave.

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "AudioConverter/ConverterRegistry.h"
-#include "AudioConverter/remote/CodecAccess.h"
 #include "AudioConverter/remote/RemoteConverterCreationCheck.h"
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioCodec.h"

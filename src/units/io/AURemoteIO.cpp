@@ -7,7 +7,6 @@
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"
 #include "units/io/AURemoteIOThread.h"
-#include "units/io/server/RemoteIOServer.h"
 #include "utility/HvFormatter.h"
 #include "utility/SonorixBundle.h"
 #include "utility/XLog.h"
@@ -17,9 +16,6 @@ using namespace RemoteIO;
 namespace {
 
 constexpr UInt32 kOutputBus = 0, kInputBus = 1;
-
-/// Whoever has this unit can also serve it.
-[[maybe_unused]] const bool kIsServed = MediaServerServices::Register(kRemoteIOService);
 
 }  // namespace
 

@@ -1,8 +1,9 @@
 #pragma once
 
 #include "Sonorix/AudioUnit.h"
-#include "queue/engine/AQIONodeClient.h"
-#include "queue/engine/VoiceParameter.h"
+#include "units/io/CompressedInput.h"
+#include "units/io/VoiceParameter.h"
+#include "utility/XAudioTimeStamp.h"
 #include "utility/ipc/Marshaller.h"
 #include "utility/ipc/MessageProtocol.h"
 

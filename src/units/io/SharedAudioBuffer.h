@@ -1,6 +1,6 @@
 #pragma once
 
-#include "queue/engine/AQIONodeClient.h"
+#include "units/io/CompressedInput.h"
 #include "utility/HvBufferList.h"
 #include "utility/ipc/SharableMemoryBlock.h"
 

@@ -262,6 +262,13 @@ class MessageProtocol {
     return routines;
   }();
 
+  static constexpr bool kNumbersDiffer = [] {
+    std::array<SInt32, sizeof...(Rows)> numbers{Rows::kIdentifier...};
+    std::ranges::sort(numbers);
+    return std::ranges::adjacent_find(numbers) == numbers.end();
+  }();
+  static_assert(kNumbersDiffer);
+
  public:
   static constexpr MIGSubsystem kSubsystem = {kFirst, kEnd, std::max({Rows::kRequestSize...}), kRoutines.data()};
 };

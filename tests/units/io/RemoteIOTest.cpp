@@ -5,8 +5,8 @@
 #include <iostream>
 
 #include "Sonorix/AudioUnit.h"
-#include "queue/service/core/SessionCallbacks.h"
-#include "queue/service/server/QueueServerRig.h"
+#include "server/queues/QueueServerRig.h"
+#include "server/common/SessionCallbacks.h"
 #include "support/EchoEngine.h"
 #include "units/io/RIOServer.h"
 #include "units/io/RemoteIOProtocol.h"

@@ -2,7 +2,7 @@
 
 #include "Sonorix/AudioConverter.h"
 #include "Sonorix/AudioUnit.h"
-#include "queue/service/server/QueueServerRig.h"
+#include "server/queues/QueueServerRig.h"
 #include "support/EchoEngine.h"
 #include "support/ToyCodec.h"
 

@@ -1,5 +1,5 @@
 #include "Sonorix/MusicPlayer.h"
-#include "queue/service/server/QueueServerRig.h"
+#include "server/queues/QueueServerRig.h"
 
 namespace {
 

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <vector>
+
+#include "queue/ClientAudioQueue.h"
+#include "utility/ipc/XRemoteMachServer.h"
+
+/// All queues of this process, and the way to their server.
+class AQClientMgr {
+ public:
+  static AQClientMgr& Get();
+
+  AQClientMgr();
+
+  /// See XRemoteMachServer::GetServer.
+  MessageTarget GetServer() { return mServer.GetServer(); }
+
+  /// The receiver for that run loop and mode, which is made when no queue uses one. Throws when that fails.
+  std::shared_ptr<AQClient> FindClient(const std::shared_ptr<RunLoop>& loop, std::string_view mode);
+
+  void AddQueue(std::shared_ptr<ClientAudioQueue> queue);
+  /// Null for a queue that is disposed.
+  std::shared_ptr<ClientAudioQueue> FindQueue(AudioQueueRef ref) const;
+  std::shared_ptr<ClientAudioQueue> FindQueueByID(UInt32 queueID) const;
+  /// The same queue for the last time.
+  std::shared_ptr<ClientAudioQueue> RemoveQueue(AudioQueueRef ref);
+
+ private:
+  class Server final : public XRemoteMachServer {
+   public:
+    explicit Server(AQClientMgr& manager);
+    ~Server() override { StopListening(); }
+
+   private:
+    SInt32 Introduce(const MessageTarget& server) override;
+    void ServerPortDied(SInt32 processID) override;
+
+    AQClientMgr& mManager;
+  };
+
+  mutable HvMutex mLock{"mGlobalLock"};
+  std::vector<std::weak_ptr<AQClient>> mClients;
+  std::vector<std::shared_ptr<ClientAudioQueue>> mQueues;
+  Server mServer{*this};
+};

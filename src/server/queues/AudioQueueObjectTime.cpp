@@ -1,0 +1,68 @@
+#include <algorithm>
+
+#include "platform/Saturate.h"
+#include "server/queues/AudioQueueObject.h"
+
+// A queue's time, that of its device, and the parameters that follow it.
+
+XAudioTimeStamp AudioQueueObject::GetCurrentQueueTime(UInt32 timeline, bool& outDiscontinuity) {
+  AQIONode& node = Connect().Node();
+  outDiscontinuity = timeline != 0 && mClock.TakeDiscontinuity(timeline);
+  if (!mIsStarted || !mClock.HasAnchor()) Throw(kQueueError_InvalidState);
+  if (mIsPaused) return AtSampleTime(mPausePosition);
+  AudioTimeStamp deviceTime{};
+  ThrowIfError(node.DeviceGetCurrentTime(deviceTime));
+  XAudioTimeStamp time = FromAudioTimeStamp(deviceTime);
+  time.sampleTime = timestampGenerator.DeviceTimeToIONodeTime(time.sampleTime, true) - mClock.Anchor();
+  return time;
+}
+
+XAudioTimeStamp AudioQueueObject::GetCurrentDeviceTime() {
+  AudioTimeStamp time{};
+  ThrowIfError(Connect().Node().DeviceGetCurrentTime(time));
+  return FromAudioTimeStamp(time);
+}
+
+void AudioQueueObject::DeviceTranslateTime(const XAudioTimeStamp& time, XAudioTimeStamp& ioTime) {
+  AudioTimeStamp result = ToAudioTimeStamp(ioTime);
+  ThrowIfError(Connect().Node().DeviceTranslateTime(ToAudioTimeStamp(time), result));
+  ioTime = FromAudioTimeStamp(result);
+}
+
+void AudioQueueObject::DeviceGetNearestStartTime(XAudioTimeStamp& ioTime, UInt32 flags) {
+  AudioTimeStamp time = ToAudioTimeStamp(ioTime);
+  ThrowIfError(Connect().Node().DeviceGetNearestStartTime(time, flags));
+  ioTime = FromAudioTimeStamp(time);
+}
+
+/// While the queue is connected and has an anchor.
+SInt64 AudioQueueObject::DeviceSampleTimeOf(SInt64 queueTime) {
+  const SInt64 deviceTime = timestampGenerator.anchor.Get().deviceSampleTime;
+  const SInt64 nodeTime = timestampGenerator.DeviceTimeToIONodeTime(deviceTime, false);
+  const Float64 nodeRate = timestampGenerator.sampleRate;
+  const Float64 ratio = nodeRate > 0 ? Node().GetDeviceSampleRate() / nodeRate : 1;
+  return deviceTime + SaturateTo<SInt64>(static_cast<Float64>(mClock.Anchor() + queueTime - nodeTime) * ratio);
+}
+
+void AudioQueueObject::SetParameter(UInt32 id, Float32 value) {
+  value = mParameters.Set(id, value);
+  if (mConnection) ThrowIfError(Node().SetParameters(*this, nullptr, 1, &id, &value));
+}
+
+void AudioQueueObject::ScheduleParameters(const XAudioTimeStamp& time, std::span<const UInt32> ids,
+                                          std::span<const Float32> values) {
+  if (ids.size() != values.size()) Throw(kParameterError);
+  if (time.flags == 0) {
+    for (size_t i = 0; i < ids.size(); ++i) SetParameter(ids[i], values[i]);
+    return;
+  }
+  std::vector<Float32> checked(values.size());
+  std::transform(ids.begin(), ids.end(), values.begin(), checked.begin(), QueueParameters::Check);
+  const XAudioTimeStamp when = Sane(time);
+  ThrowIfError(Connect().Node().SetParameters(*this, &when, static_cast<int>(ids.size()), ids.data(), checked.data()));
+}
+
+void AudioQueueObject::ApplyParameters(AQIONode* node) {
+  if (isInput) return;
+  mParameters.ForEachSet([&](UInt32 id, Float32 value) { node->SetParameters(*this, nullptr, 1, &id, &value); });
+}

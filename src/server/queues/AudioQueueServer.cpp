@@ -1,0 +1,79 @@
+#include "Sonorix/AudioQueueServer.h"
+
+#include "Sonorix/AudioCodec.h"
+#include "server/common/MediaServerServices.h"
+#include "server/common/SessionCallbacks.h"
+#include "server/engine/Brinkwater.h"
+#include "server/engine/voice/VoiceProcessorManager.h"
+#include "server/queues/AQServer.h"
+#include "utility/MediaServer.h"
+#include "utility/ipc/GenericRunLoopThread.h"
+
+namespace {
+
+constexpr const char* kThreadName = "AudioQueueServer";
+constexpr UInt32 kThreadPriority = 60;
+/// Components that only the media server may see.
+constexpr UInt32 kServerComponents = 0xC000;
+
+struct ServerThread {
+  std::mutex lock;
+  GenericRunLoopThread* thread = nullptr;  // deletes itself when it is stopped
+  std::shared_ptr<RunLoop> loop;
+};
+
+std::shared_ptr<RunLoop> StartThread() {
+  ServerThread& server = PerProcess<ServerThread>();
+  const std::lock_guard lock(server.lock);
+  if (!server.thread) {
+    auto thread = std::make_unique<GenericRunLoopThread>(kThreadName);
+    thread->SetPriority(kThreadPriority, true);
+    server.loop = thread->StartRunLoop();
+    server.thread = thread.release();
+  }
+  return server.loop;
+}
+
+void StopThread() {
+  ServerThread& server = PerProcess<ServerThread>();
+  const std::lock_guard lock(server.lock);
+  if (server.thread) server.thread->StopRunLoop();
+  server.thread = nullptr;
+  server.loop = nullptr;
+}
+
+/// The first who asks for a decoder would otherwise wait for all of them to be loaded.
+void LoadDecoders() {
+  const AudioComponentDescription anyDecoder = {kComponentType_Decoder, 0, 0, 0, 0};
+  AudioComponentCount(&anyDecoder);
+}
+
+}  // namespace
+
+SInt32 AudioQueueServerInit(QLRunLoopRef runLoop, const AudioSessionCallbacks* callbacks) {
+  return CatchStatus(-1, -1, [&]() -> OSStatus {
+    gComponentVisibilityMask |= kServerComponents;
+    if (callbacks) SessionCallbacks::Set(*callbacks);
+    const auto loop = runLoop ? RunLoop::FromRef(runLoop) : StartThread();
+    if (!loop) return -1;
+    try {
+      AQServer::Start(loop);
+    } catch (...) {
+      if (!runLoop) StopThread();
+      return -1;
+    }
+    gMediaServerProcessID = getpid();
+    CallMediaServerServices(&MediaServerService::start, loop);
+    VoiceProcessorManager::Register();
+    Brinkwater::Init();
+    LoadDecoders();
+    return kNoError;
+  });
+}
+
+void AudioQueueServerTeardown() {
+  AQServer::End();
+  CallMediaServerServices(&MediaServerService::stop);
+  StopThread();
+  gMediaServerProcessID = -1;
+}

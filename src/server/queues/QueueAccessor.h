@@ -1,0 +1,35 @@
+#pragma once
+
+#include "server/queues/AQServer.h"
+
+/// A queue that is open for one request of its client: nobody else can work on it meanwhile. Making it throws -66671
+/// when the queue has ended and -50 when it is another process's.
+class QueueAccessor {
+ public:
+  template <class Fields>
+  QueueAccessor(const MessageSender& sender, const Fields& fields) : QueueAccessor(sender, fields.queue) {}
+  QueueAccessor(const MessageSender& sender, UInt32 queueID);
+  ~QueueAccessor() { Close(); }
+  QueueAccessor(const QueueAccessor&) = delete;
+  QueueAccessor& operator=(const QueueAccessor&) = delete;
+
+  AudioQueueObject* operator->() const { return mQueue.get(); }
+  AudioQueueObject& operator*() const { return *mQueue; }
+  AudioQueueOwner& Owner() const { return *mOwner; }
+  bool IsForThisProcess() const { return mIsForThisProcess; }
+
+  /// Lets others work on the queue; the accessor is not used any more.
+  void Close();
+
+  /// Asks the host whether the queue may change its state, without the lock. Throws when it may not, or when the queue
+  /// has ended meanwhile. A stop is never refused.
+  void SetSessionPlayState(UInt32 state);
+
+ private:
+  void Open();
+
+  const std::shared_ptr<AudioQueueOwner> mOwner;
+  const bool mIsForThisProcess;
+  bool mTookLock = false;
+  std::shared_ptr<AudioQueueObject> mQueue;
+};

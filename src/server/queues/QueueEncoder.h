@@ -1,0 +1,38 @@
+#pragma once
+
+#include <vector>
+
+#include "server/queues/ConverterConnection.h"
+
+/// Turns what a queue has recorded into its client's buffers. For the converter thread, or who keeps it out.
+class QueueEncoder {
+ public:
+  explicit QueueEncoder(AudioQueueObject& queue) : mQueue(queue) {}
+
+  /// Fills the buffer of the command at the head and gives it back when three quarters are full. False when nothing
+  /// came.
+  bool Convert(ConverterConnection& connection, AQCommand& command);
+  /// Encodes what was recorded so far into the waiting buffers and forgets the rest. Unless the last buffer may be
+  /// given back with less than usual, it stays.
+  void FlushPendingInput(ConverterConnection& connection, bool allowPartial);
+
+  /// The next frame is the first one of a recording.
+  void Restart() { mNextSampleTime = 0; }
+
+ private:
+  struct Pass {
+    UInt32 packets = 0;
+    OSStatus status = 0;
+  };
+  static OSStatus EncoderInputProc(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData,
+                                   AudioStreamPacketDescription** outDescriptions, void* encoder);
+  Pass Encode(ConverterConnection& connection, AQCommand& command);
+  void FinishBuffer(AQCommand& command);
+  XAudioTimeStamp TimeOfBuffer() const;
+
+  AudioQueueObject& mQueue;
+  InputRingBuffer* mInput = nullptr;  // while a pass is in progress
+  bool mIsFlushing = false;
+  std::vector<AudioStreamPacketDescription> mDescriptions;  // of the packets in the buffer at the head
+  SInt64 mNextSampleTime = 0;                               // of the buffer at the head
+};

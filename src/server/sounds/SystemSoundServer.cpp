@@ -1,0 +1,101 @@
+#include "server/sounds/SystemSoundServer.h"
+
+#include "Quillon/QLTime.h"
+#include "platform/threads/PerProcess.h"
+#include "server/sounds/SystemSoundHandlers.h"
+
+namespace {
+
+constexpr Float64 kNever = 4e9;  // seconds since 1970
+constexpr Float64 kSendAgainSeconds = 0.1;
+
+struct TheServer {
+  std::mutex lock;
+  std::shared_ptr<SystemSoundServer> server;
+};
+
+}  // namespace
+
+std::shared_ptr<SystemSoundServer> SystemSoundServer::Instance() {
+  TheServer& the = PerProcess<TheServer>();
+  const std::lock_guard lock(the.lock);
+  return the.server;
+}
+
+void SystemSoundServer::Start() {
+  OSStatus status = kNoError;
+  const auto server = std::make_shared<SystemSoundServer>(status);
+  ThrowIfError(status);
+  {
+    TheServer& the = PerProcess<TheServer>();
+    const std::lock_guard lock(the.lock);
+    the.server = server;
+  }
+  server->mLoop->Add(server->mEnds.GetMIGSource(server->mEnds.GetMachPort(), kSoundEndProtocol), RunLoop::kDefaultMode);
+  server->mLoop->Add(server->mRetry, RunLoop::kDefaultMode);
+  if (!server->AttachToRunLoop(server->mLoop) || !server->mDirectory.AttachToRunLoop(server->mLoop)) {
+    End();
+    Throw(-1);
+  }
+}
+
+void SystemSoundServer::End() {
+  TheServer& the = PerProcess<TheServer>();
+  std::shared_ptr<SystemSoundServer> server;
+  {
+    const std::lock_guard lock(the.lock);
+    server.swap(the.server);
+  }
+  if (server) server->StopAll();
+}
+
+SystemSoundServer::SystemSoundServer(OSStatus& status)
+    : XMachServer("quorvel.plenumd.SystemSounds", kFlag_PrivatePort, kSystemSoundProtocol, status),
+      mThread(new GenericRunLoopThread("SystemSoundServer")),
+      mLoop(mThread->StartRunLoop()),
+      mDirectory(MediaServerIPC::kServerName, kFlag_CheckIn, kSubServerDirectory, status),
+      mRetry(std::make_shared<RunLoopTimer>(kNever, 0, [this] { Use([](SoundPlays&) {}); })),
+      mPlays((mEnds.CreateMachPort(), mEnds.GetMachPort())) {
+  if (GetMachPort() == kNoPort || mEnds.GetMachPort() == kNoPort) status = kPort_NoResources;
+}
+
+SystemSoundServer::~SystemSoundServer() {
+  StopAll();
+  mThread->StopRunLoop();
+}
+
+/// Afterwards nothing comes in.
+void SystemSoundServer::StopAll() {
+  mDirectory.StopServing();
+  mEnds.StopServing();
+  Stop();
+  mRetry->Invalidate();
+}
+
+// Clients
+
+void SystemSoundServer::AddClient(const MessageSender& sender, mach_port_t port) {
+  const auto known = FindClient(sender.ProcessID());
+  if (known && known->GetPort() == port) return;
+  ThrowIfError(AddMachClient(std::make_shared<SoundClient>(port, sender)));
+  if (!known) return;
+  RemoveMachClient(*known);
+  ClientDied(known);
+}
+
+std::shared_ptr<SoundClient> SystemSoundServer::FindClient(SInt32 process) const {
+  for (auto& client : GetClients<SoundClient>()) {
+    if (client->GetProcessID() == process) return client;
+  }
+  return nullptr;
+}
+
+void SystemSoundServer::ClientDied(const std::shared_ptr<Client>& client) {
+  Use([&](SoundPlays& plays) { plays.ClientDied(static_cast<const SoundClient&>(*client)); });
+}
+
+void SystemSoundServer::SendOwed() {
+  bool isAllSent = true;
+  for (const auto& client : GetClients<SoundClient>()) isAllSent &= client->SendOwed();
+  if (!isAllSent) mRetry->SetNextFireDate(QLAbsoluteTimeGetCurrent() + kSendAgainSeconds);
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "server/sounds/SoundPlays.h"
+#include "utility/ipc/GenericRunLoopThread.h"
+
+/// Plays the system sounds of applications and keeps their audio sessions, on a thread of its own.
+class SystemSoundServer final : public XMachServer {
+ public:
+  /// Null while there is none.
+  static std::shared_ptr<SystemSoundServer> Instance();
+  /// Throws when applications could not find it.
+  static void Start();
+  /// Ends all system sounds.
+  static void End();
+
+  explicit SystemSoundServer(OSStatus& status);
+  ~SystemSoundServer() override;
+
+  /// A process has one record: a new one takes the place of the old one.
+  void AddClient(const MessageSender& sender, mach_port_t port);
+  /// Null when the process has not made itself known.
+  std::shared_ptr<SoundClient> FindClient(SInt32 process) const;
+
+  /// Calls function(plays) with the lock, which guards what the clients' records hold, too.
+  template <class Function>
+  auto Use(Function&& function) {
+    const std::lock_guard lock(mSoundsLock);
+    struct AtEnd {
+      SystemSoundServer& server;
+      ~AtEnd() { server.SendOwed(); }
+    } const atEnd{*this};
+    return function(mPlays);
+  }
+
+ private:
+  void StopAll();
+  void ClientDied(const std::shared_ptr<Client>& client) override;
+  /// What clients have not taken yet, now and again until they do.
+  void SendOwed();
+
+  GenericRunLoopThread* const mThread;  // deletes itself when it is stopped
+  const std::shared_ptr<RunLoop> mLoop;
+  XMachServer mDirectory;  // leads applications here
+  XBasicMIGServer mEnds;   // hears from the renderers
+  const std::shared_ptr<RunLoopTimer> mRetry;
+
+  std::mutex mSoundsLock;
+  SoundPlays mPlays;
+};

@@ -1,0 +1,185 @@
+#include "server/units/RemoteIOHandlers.h"
+
+#include "Quillon/QLData.h"
+#include "server/units/RemoteIOServer.h"
+
+using namespace RemoteIO;
+
+namespace {
+
+std::shared_ptr<RemoteIOServer> Server() {
+  auto server = RemoteIOServer::Instance();
+  if (!server) Throw(kParameterError);
+  return server;
+}
+
+/// The record of a unit that is its sender's own. Making it throws -50 for others.
+class ClientRecord {
+ public:
+  template <class Fields>
+  ClientRecord(const MessageSender& sender, const Fields& fields)
+      : mClient(Server()->GetClient<RemoteIOClient>(sender, fields.client)) {}
+
+  RemoteIOClient* operator->() const { return mClient.get(); }
+  RemoteIOClient& operator*() const { return *mClient; }
+
+ private:
+  const std::shared_ptr<RemoteIOClient> mClient;
+};
+
+/// The same, and nobody else can work on it meanwhile.
+class ClientAccessor : public ClientRecord {
+ public:
+  template <class Fields>
+  ClientAccessor(const MessageSender& sender, const Fields& fields)
+      : ClientRecord(sender, fields), mLock((*this)->GetMutex()) {
+    if ((*this)->HasEnded()) Throw(kParameterError);
+  }
+
+ private:
+  const HvMutex::Locker mLock;
+};
+
+OSStatus HandleGetServerPID(const GetServerPID::In&, GetServerPID::Out& out) {
+  out.processID = getpid();
+  return kNoError;
+}
+
+OSStatus HandleNewClient(const MessageSender& sender, const NewClient::In& in, mach_port_t port, NewClient::Out& out) {
+  const auto client = std::make_shared<RemoteIOClient>(port, sender, in.token, in.isVoice != 0);
+  ThrowIfError(Server()->AddMachClient(client));
+  out.client = client->SerialNumber();
+  return kNoError;
+}
+
+OSStatus HandleDisposeClient(ClientRecord client, const DisposeClient::In&) {
+  Server()->RemoveMachClient(*client);
+  RemoteIOServer::EndClient(*client);
+  return kNoError;
+}
+
+/// The engine believes what a client of its own asks for, and makes buffers for it.
+void RequireUsable(const AudioStreamBasicDescription& format) {
+  constexpr UInt32 kMostChannels = 64;
+  constexpr Float64 kHighestRate = 768000;
+  const bool isUsable = format.channelsPerFrame <= kMostChannels &&
+                        format.bytesPerFrame <= format.channelsPerFrame * sizeof(Float64) && format.sampleRate >= 0 &&
+                        format.sampleRate <= kHighestRate;
+  if (!isUsable) Throw(kParameterError);
+}
+
+OSStatus HandleInitialize(ClientRecord client, const Initialize::In& in, Initialize::Out& out) {
+  const UInt32 sides = in.sides & (kRemoteIO_Input | kRemoteIO_Output);
+  if (sides & kRemoteIO_Output) RequireUsable(in.output);
+  if (sides & kRemoteIO_Input) RequireUsable(in.input);
+  client->SetSides(sides);
+  return client->ChangeState(kClientPlayState_Primed, [&] {
+    client->ConnectToDevice(sides, in.output, in.input);
+    out = client->GetIOFormats();
+  });
+}
+
+OSStatus HandleNeedToReinitialize(ClientAccessor client, const NeedToReinitialize::In&, NeedToReinitialize::Out& out) {
+  out.isNeeded = client->NeedsToReconnect();
+  return kNoError;
+}
+
+OSStatus HandleStartIO(ClientRecord client, const StartIO::In&, mach_port_t port) {
+  return client->ChangeState(kClientPlayState_Running, [&] { client->Start(port); });
+}
+
+void StopClient(RemoteIOClient& client) {
+  {
+    const HvMutex::Locker lock(client.GetMutex());
+    client.Stop();
+  }
+  client.ReportState(kClientPlayState_Stopped);
+}
+
+OSStatus HandleStopIO(ClientRecord client, const StopIO::In&) {
+  StopClient(*client);
+  return kNoError;
+}
+
+/// The server's own units call this inside their cycle, which a stop would wait for. The host does not hear of them.
+OSStatus HandleStopIOAsync(ClientRecord client, const StopIOAsync::In&) {
+  if (client->GetProcessID() == getpid()) {
+    client->StopSoon();
+  } else {
+    StopClient(*client);
+  }
+  return kNoError;
+}
+
+OSStatus HandleFormatChangeAcknowledge(ClientAccessor client, const FormatChangeAcknowledge::In& in) {
+  client->FormatChangeAcknowledged(in.serial);
+  return kNoError;
+}
+
+OSStatus HandleBypassIO(ClientAccessor client, const BypassIO::In& in) {
+  client->SetBypass(in.isInput != 0, in.bypass != 0);
+  return kNoError;
+}
+
+OSStatus HandleGetVoiceParameter(ClientAccessor client, const GetVoiceParameter::In& in, GetVoiceParameter::Out& out) {
+  out.value = client->GetVoiceParameter(in.parameter);
+  return kNoError;
+}
+
+OSStatus HandleSetVoiceParameter(ClientAccessor client, const SetVoiceParameter::In& in) {
+  client->SetVoiceParameter(in.parameter, in.value);
+  return kNoError;
+}
+
+// Properties
+
+OSStatus HandleGetPropertyInfo(ClientAccessor client, const PropertyQuestion& in, PropertyInfoAnswer& out) {
+  out.isWritable = true;
+  return client->AccessProcessorProperty(in.property, false, out.size, nullptr);
+}
+
+OSStatus HandleGetProperty(ClientAccessor client, const PropertyQuestion& in, PropertyAnswer&, MessageMemory& value) {
+  constexpr UInt32 kMostBytes = 1 << 20;
+  UInt32 size = 0;
+  ThrowIfError(client->AccessProcessorProperty(in.property, false, size, nullptr));
+  if (size > kMostBytes) Throw(kUnitError_InvalidPropertyValue);
+  std::vector<UInt8> bytes(size);
+  ThrowIfError(client->AccessProcessorProperty(in.property, false, size, bytes.data()));
+  bytes.resize(std::min<size_t>(size, bytes.size()));
+  QLRef data;
+  if (MarshallerOf(in.property).SerializeOwned(bytes, data) != kMarshal_OK) Throw(kUnitError_InvalidPropertyValue);
+  value = MessageMemory(ByteSpan(QLDataGetBytePtr(data), QLDataGetLength(data)));
+  return kNoError;
+}
+
+OSStatus HandleSetProperty(ClientAccessor client, const PropertyChange& in, ByteSpan data) {
+  MarshalledValue value;
+  if (MarshallerOf(in.property).Deserialize(data, value) != kMarshal_OK) Throw(kUnitError_InvalidPropertyValue);
+  std::vector<UInt8> bytes(value.Bytes().begin(), value.Bytes().end());
+  auto size = static_cast<UInt32>(bytes.size());
+  return client->AccessProcessorProperty(in.property, true, size, bytes.data());
+}
+
+OSStatus HandleSetCodecParameter(ClientAccessor client, const SetCodecParameter::In& in) {
+  UInt32 value = in.value, size = sizeof value;
+  return client->AccessProcessorProperty(in.parameter, true, size, &value);
+}
+
+OSStatus HandleChangeVADChannelCount(ClientAccessor client, const ChangeVADChannelCount::In& in) {
+  client->ChangeVADChannelCount(in.channels);
+  return kNoError;
+}
+
+}  // namespace
+
+constexpr MIGSubsystem kRemoteIOProtocol = MessageProtocol<
+    Serves<GetServerPID, HandleGetServerPID>, Serves<NewClient, HandleNewClient>,
+    Serves<DisposeClient, HandleDisposeClient>, Serves<Initialize, HandleInitialize>,
+    Serves<NeedToReinitialize, HandleNeedToReinitialize>, Serves<StartIO, HandleStartIO>, Serves<StopIO, HandleStopIO>,
+    Serves<StopIOAsync, HandleStopIOAsync>, Serves<FormatChangeAcknowledge, HandleFormatChangeAcknowledge>,
+    Serves<BypassIO, HandleBypassIO>, Serves<GetVoiceParameter, HandleGetVoiceParameter>,
+    Serves<SetVoiceParameter, HandleSetVoiceParameter>, Serves<GetCodecPropertyInfo, HandleGetPropertyInfo>,
+    Serves<GetCodecProperty, HandleGetProperty>, Serves<SetCodecProperty, HandleSetProperty>,
+    Serves<GetVoicePropertyInfo, HandleGetPropertyInfo>, Serves<GetVoiceProperty, HandleGetProperty>,
+    Serves<SetVoiceProperty, HandleSetProperty>, Serves<SetCodecParameter, HandleSetCodecParameter>,
+    Serves<ChangeVADChannelCount, HandleChangeVADChannelCount>>::kSubsystem;

@@ -1,0 +1,107 @@
+#include <algorithm>
+
+#include "server/engine/Clients.h"
+#include "support/Sine.h"
+
+namespace {
+
+/// Never silent, different on both sides.
+SInt16 Count(SInt64 frame, UInt32 channel) { return static_cast<SInt16>(1 + frame % 5000 + 10000 * channel); }
+
+/// Where a player's first frame lies in what the device has played.
+size_t StartOf(const std::vector<SInt16>& output) {
+  size_t start = 0;
+  while (start < output.size() && output[start] == 0) ++start;
+  return start;
+}
+
+void ExpectSignal(const std::vector<SInt16>& output, size_t start, size_t end, const Player::Signal& signal) {
+  for (size_t i = start; i < end; ++i) {
+    const auto expected = signal((i - start) / 2, (i - start) % 2);
+    ASSERT_EQ(output[i], expected) << "sample " << i - start;
+  }
+}
+
+TEST(Playback, OnePlayerIsHeardBitForBit) {
+  SteppedNode stage;
+  Player player(Count);
+  ASSERT_EQ(stage.node.AddIOClient(player), 0);
+  for (int run = 0; run < 2; ++run) {
+    stage.device.ForgetOutput();
+    player.position = 0;
+    ASSERT_EQ(stage.Start(player), 0);
+    stage.device.Step(40);  // past the mixers after some of them
+    const auto output = stage.device.Output<SInt16>();
+    const size_t start = StartOf(output);
+    ASSERT_GE(output.size() - start, size_t{2 * 512 * 40});
+    ExpectSignal(output, start, output.size(), Count);
+    stage.Stop(player, true);
+  }
+  stage.node.RemoveIOClient(player);
+}
+
+TEST(Playback, TwoPlayersAreSummedAndClipped) {
+  const auto loud = [](SInt64 frame, UInt32) { return static_cast<SInt16>(frame % 2 ? 20000 : -20000); };
+  const auto other = [](SInt64 frame, UInt32 channel) { return static_cast<SInt16>(frame % 3 ? 15000 : channel * 7); };
+  SteppedNode stage;
+  Player one(loud), two(other);
+  stage.node.AddIOClient(one);
+  stage.node.AddIOClient(two);
+  ASSERT_EQ(stage.Start(one), 0);
+  ASSERT_EQ(stage.Start(two), 0);
+  stage.device.Step(1);
+  stage.device.ForgetOutput();
+  const SInt64 first = one.position, second = two.position;
+  stage.device.Step(30);
+  const auto output = stage.device.Output<SInt16>();
+  ASSERT_EQ(output.size(), size_t{2 * 512 * 30});
+  for (size_t i = 0; i < output.size(); ++i) {
+    const int sum = loud(first + i / 2, i % 2) + other(second + i / 2, i % 2);
+    ASSERT_EQ(output[i], std::clamp(sum, -32768, 32767)) << i;
+  }
+  stage.Stop(one);
+  stage.Stop(two);
+  stage.node.RemoveIOClient(one);
+  stage.node.RemoveIOClient(two);
+}
+
+/// Whatever a player has, it is heard at the right pitch and level.
+TEST(Playback, PlayersOfAllFormats) {
+  struct Case {
+    const char* name;
+    PCM format;
+    double expectedNoise;  // dB below the signal, at least
+  };
+  const Case cases[] = {{"mono", PCM(44100, PCM::kInt16, 1, true), 80},
+                        {"floats", PCM(44100, PCM::kFloat32, 2, false), 80},
+                        {"fixed point", PCM(44100, PCM::kFixed824, 2, true), 80},
+                        {"48 kHz", PCM(48000, PCM::kInt16, 2, true), 50},
+                        {"8 kHz", PCM(8000, PCM::kInt16, 1, true), 30},
+                        {"six channels", PCM(44100, PCM::kFloat32, 6, false), 80}};
+  SteppedNode stage;
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    constexpr double kFrequency = 997;
+    const auto tone = [&](SInt64 frame, UInt32 channel) {
+      const double phase = 2 * std::numbers::pi * kFrequency * frame / one.format.sampleRate;
+      return static_cast<SInt16>(channel < 2 ? std::lround(16000 * std::sin(phase)) : 0);
+    };
+    Player player(tone, one.format);
+    ASSERT_EQ(stage.node.AddIOClient(player), 0);
+    ASSERT_EQ(stage.Start(player), 0);
+    stage.device.Step(10);
+    stage.device.ForgetOutput();
+    stage.device.Step(20);
+    const auto output = stage.device.Output<SInt16>();
+    for (size_t side = 0; side < 2; ++side) {
+      std::vector<double> heard;
+      for (size_t i = side; i < output.size(); i += 2) heard.push_back(output[i]);
+      EXPECT_GT(SignalToNoise(heard, kFrequency / 44100), one.expectedNoise);
+      EXPECT_NEAR(*std::ranges::max_element(heard), 16000, 800);
+    }
+    stage.Stop(player);
+    stage.node.RemoveIOClient(player);
+  }
+}
+
+}  // namespace

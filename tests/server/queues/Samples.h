@@ -1,0 +1,34 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <functional>
+#include <thread>
+#include <vector>
+
+#include "utility/HvStreamBasicDescription.h"
+
+using Samples = std::vector<SInt16>;
+
+inline HvStreamBasicDescription Int16(UInt32 channels = 2) {
+  return {44100, HvStreamBasicDescription::kInt16, channels, true};
+}
+
+/// No two stretches are alike, and none is silence.
+inline Samples Noise(size_t count, UInt32 seed = 1) {
+  Samples samples(count);
+  for (SInt16& sample : samples) {
+    seed = seed * 1664525 + 1013904223;
+    sample = static_cast<SInt16>(seed >> 16 | 1);
+  }
+  return samples;
+}
+
+inline testing::AssertionResult Eventually(const std::function<bool()>& condition) {
+  for (int i = 0; i < 5000; ++i) {
+    if (condition()) return testing::AssertionSuccess();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return testing::AssertionFailure() << "not within 5 s";
+}
