@@ -8,7 +8,43 @@
 #include "platform/threads/HostClock.h"
 #include "utility/Status.h"
 
-constinit RenderGate::Place RenderGate::sInProgress[kPlaces];
+// Renders in progress
+
+/// None is ever freed: others may look at any of them at any time.
+struct RenderGate::Places {
+  struct alignas(64) Place {
+    std::atomic<UInt64> render{0};
+  };
+  Place places[256];
+  std::atomic<Places*> more{nullptr};
+};
+constinit RenderGate::Places RenderGate::sPlaces;
+
+/// Takes memory only when more threads than ever before render at the same time.
+std::atomic<UInt64>* RenderGate::TakePlace(UInt64 render) {
+  for (Places* places = &sPlaces;;) {
+    for (auto& place : places->places) {
+      UInt64 free = 0;
+      if (place.render == 0 && place.render.compare_exchange_strong(free, render)) return &place.render;
+    }
+    Places* more = places->more;
+    if (!more) {
+      auto added = std::make_unique<Places>();
+      if (places->more.compare_exchange_strong(more, added.get())) more = added.release();
+    }
+    places = more;
+  }
+}
+
+/// Null when the render is over.
+const std::atomic<UInt64>* RenderGate::FindPlace(UInt64 render) {
+  for (const Places* places = &sPlaces; places; places = places->more) {
+    for (const auto& place : places->places) {
+      if (place.render == render) return &place.render;
+    }
+  }
+  return nullptr;
+}
 
 // Sleeping and waking
 
@@ -127,7 +163,8 @@ bool RenderGate::WaitForRender(Patience patience) const {
 void RenderGate::WaitForPuller() const {
   const UInt64 render = mThreadRender;
   if (render == 0 || render >> 32 == CurrentThread()) return;
-  SleepUntil([&] { return InProgress(render) != render; }, EndOf(kHalfASecond));
+  const auto* const place = FindPlace(render);
+  if (place) SleepUntil([&] { return *place != render; }, EndOf(kHalfASecond));
 }
 
 void RenderGate::Retire(std::shared_ptr<const void> piece) {
