@@ -165,9 +165,9 @@ class ListenerList {
     std::erase_if(mRounds, [this](const auto& round) { return round.get() != mPresent && round.use_count() == 1; });
   }
 
-  std::mutex mMutex;                                   // between those who change the list
-  std::vector<std::shared_ptr<const Round>> mRounds;   // the present one last
-  std::vector<std::shared_ptr<Entry>> mLeaving;        // removed during a call
+  std::mutex mMutex;                                  // between those who change the list
+  std::vector<std::shared_ptr<const Round>> mRounds;  // the present one last
+  std::vector<std::shared_ptr<Entry>> mLeaving;       // removed during a call
   std::atomic<const Round*> mPresent{nullptr};
   mutable std::atomic<int> mComing{0};
 };

@@ -56,7 +56,8 @@ void RenderGate::WakeSleepers() {
 }
 
 UInt64 RenderGate::EndOf(Patience patience) {
-  return patience == kForEver ? UINT64_MAX : HostTimeAfter(NanosecondsOf(0.5));
+  if (patience == kForEver) return UINT64_MAX;
+  return HostTimeAfter(patience == kAMoment ? 5'000 : NanosecondsOf(0.5));
 }
 
 /// Returns whether it came true before the host time.
@@ -105,10 +106,13 @@ bool RenderGate::IsInsideRender() const {
 
 // Control threads
 
-RenderGate::Turn::Turn(RenderGate& gate, Patience patience) : mGate(gate) {
-  if (gate.IsMyTurn() || gate.IsInsideRender()) return;
-  mIsOutermost = gate.BeginTurn(patience);
-  if (!mIsOutermost) Throw(kUnitError_CannotDoInCurrentContext);
+RenderGate::Turn::Turn(RenderGate& gate, Patience patience, std::nothrow_t) : mGate(gate) {
+  if (gate.IsMyTurn() || (patience != kAMoment && gate.IsInsideRender())) return;
+  mHasIt = mIsOutermost = gate.BeginTurn(patience);
+}
+
+RenderGate::Turn::Turn(RenderGate& gate, Patience patience) : Turn(gate, patience, std::nothrow) {
+  if (!mHasIt) Throw(kUnitError_CannotDoInCurrentContext);
 }
 
 RenderGate::Turn::~Turn() {
@@ -136,7 +140,8 @@ void RenderGate::EndTurn() {
   if (sSleepers != 0) WakeSleepers();
 }
 
-RenderGate::Pause::Pause(RenderGate& gate, Patience patience) : mTurn(gate, patience), mGate(gate) {
+RenderGate::Pause::Pause(RenderGate& gate, Patience patience)
+    : mTurn(gate, patience == kHalfASecond && gate.IsInsideRender() ? kAMoment : patience), mGate(gate) {
   if (gate.mIsClosed || gate.IsInsideRender()) return;
   gate.mIsClosed = true;
   mIsOutermost = true;

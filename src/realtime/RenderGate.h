@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -72,24 +73,27 @@ class RenderGate {
 
   /// How long a thread waits for its turn and for the render to end. Half a second is long enough for every change
   /// and every render; but a render may itself be waiting, in an application's callback, for a lock that the thread
-  /// holds. Then kUnitError_CannotDoInCurrentContext is thrown.
-  enum Patience { kHalfASecond, kForEver };
+  /// holds. Then kUnitError_CannotDoInCurrentContext is thrown. A render can spare a moment: some microseconds.
+  enum Patience { kAMoment, kHalfASecond, kForEver };
 
-  /// While it lives, other control threads leave the object alone. Renders go on. A thread that has the turn already,
-  /// or is inside the object's render, needs no further one.
+  /// While it lives, other control threads leave the object alone. Renders go on. A thread that has the turn already
+  /// needs no further one. Nor does one that is inside the object's render, unless it changes what others read in their
+  /// turns: then it tries for a moment.
   class Turn {
    public:
     explicit Turn(RenderGate& gate, Patience patience = kHalfASecond);
+    /// Does not throw: HasIt tells.
+    Turn(RenderGate& gate, Patience patience, std::nothrow_t);
     ~Turn();
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
 
-    /// Whether the thread's turn began with this one.
-    bool IsOutermost() const { return mIsOutermost; }
+    bool HasIt() const { return mHasIt; }
 
    private:
     RenderGate& mGate;
     bool mIsOutermost = false;
+    bool mHasIt = true;
   };
 
   /// While it lives, others may have the turn of this thread, which waits for what they do.
@@ -109,7 +113,8 @@ class RenderGate {
     const bool mHadTurn;
   };
 
-  /// A turn during which no render touches the object, either. Made inside a render, it is the render's own business.
+  /// A turn during which no render touches the object, either. Made inside the object's render it only keeps other
+  /// threads away, and with kForEver not even them.
   class Pause {
    public:
     explicit Pause(RenderGate& gate, Patience patience = kHalfASecond);
