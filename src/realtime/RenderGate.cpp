@@ -20,7 +20,7 @@ struct RenderGate::Places {
 };
 constinit RenderGate::Places RenderGate::sPlaces;
 
-/// Takes memory only when more threads than ever before render at the same time.
+/// Takes memory only when more threads than ever before render at the same time. Without any left it waits for a place.
 std::atomic<UInt64>* RenderGate::TakePlace(UInt64 render) {
   for (Places* places = &sPlaces;;) {
     for (auto& place : places->places) {
@@ -29,10 +29,10 @@ std::atomic<UInt64>* RenderGate::TakePlace(UInt64 render) {
     }
     Places* more = places->more;
     if (!more) {
-      auto added = std::make_unique<Places>();
-      if (places->more.compare_exchange_strong(more, added.get())) more = added.release();
+      std::unique_ptr<Places> added(new (std::nothrow) Places);
+      if (added && places->more.compare_exchange_strong(more, added.get())) more = added.release();
     }
-    places = more;
+    places = more ? more : &sPlaces;
   }
 }
 

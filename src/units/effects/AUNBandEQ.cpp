@@ -161,6 +161,7 @@ class AUNBandEQ : public AUEffectBase {
   }
   void SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) override {
     if (!IsResponse(id, scope)) return AUEffectBase::SetProperty(id, scope, element, value, size);
+    const RenderGate::Pause pause(Gate());  // sources may ask for the response
     mBins.resize(size / sizeof mBins[0]);
     const auto* bins = static_cast<const UInt8*>(value);
     for (size_t i = 0; i < mBins.size(); ++i) {

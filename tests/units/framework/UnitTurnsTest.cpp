@@ -240,10 +240,10 @@ TEST(UnitTurnsThreads, RendersReadNamesThatOthersChange) {
   std::atomic<bool> isDone{false};
   std::thread device([&] {
     Samples samples(2, kFrames);
-    for (int i = 0; !isDone; ++i) EXPECT_EQ(Render(*unit, i * kFrames, samples.Prepare()), 0);
+    for (int i = 0; i < 20000; ++i) EXPECT_EQ(Render(*unit, i * kFrames, samples.Prepare()), 0);
+    isDone = true;
   });
-  for (int i = 0; i < 5000; ++i) rename(i);
-  isDone = true;
+  for (int i = 0; !isDone; ++i) rename(i % 90000);
   device.join();
 }
 

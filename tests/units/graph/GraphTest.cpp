@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <functional>
 #include <thread>
 
@@ -436,7 +437,9 @@ class Busy : public Mixer {
 
   static void Wait() {
     sIsBusy = true;
-    while (sIsBusy) std::this_thread::yield();
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);  // should a cycle wait for this
+    while (sIsBusy && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+    sIsBusy = false;
   }
   static inline std::atomic<bool> sIsBusy{false};
 
@@ -478,7 +481,8 @@ TEST_F(GraphThreads, EditsWaitForBusyUnitsAndCyclesDoNot) {
       std::thread asking(ask);
       while (!Busy::sIsBusy) std::this_thread::yield();
       ExpectUpdate(0, false);
-      Render();  // while the other thread has the unit
+      Render();
+      EXPECT_TRUE(Busy::sIsBusy) << "the cycle has waited";
       EXPECT_EQ(CountWires(), wires);
       ExpectUpdate(0, false);
       Busy::sIsBusy = false;
