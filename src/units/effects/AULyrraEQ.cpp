@@ -5,6 +5,7 @@
 #include "Sonorix/AudioConverter.h"
 #include "platform/Saturate.h"
 #include "platform/threads/FlushDenormals.h"
+#include "units/effects/Audible.h"
 #include "units/effects/PresetFilters.h"
 #include "units/effects/SpecialRender.h"
 #include "units/effects/filters/IIRFilter.h"
@@ -75,7 +76,8 @@ class AULyrraEQ : public AUBase {
 
   void Initialize() override {
     const HvStreamBasicDescription input = Input(0).GetStreamFormat(), output = Output(0).GetStreamFormat();
-    if (input.sampleRate != output.sampleRate || input.channelsPerFrame > output.channelsPerFrame ||
+    if (input.sampleRate != output.sampleRate || !(input.sampleRate > 0) ||
+        input.channelsPerFrame > output.channelsPerFrame ||
         (input.bitsPerChannel == 32 && output.bitsPerChannel == 16)) {
       Throw(kUnitError_FormatNotSupported);
     }
@@ -124,22 +126,25 @@ class AULyrraEQ : public AUBase {
   OSStatus Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) override {
     UInt32 pullFlags = 0;
     if (const OSStatus status = Input(0).PullWholeInput(pullFlags, timeStamp, frames)) return status;
+    // A source that is silent may leave its buffers as they were.
+    if (pullFlags & kRenderAction_OutputIsSilence) FillWithSilence(Input(0).GetBufferList());
     ioActionFlags |= pullFlags & kRenderAction_OutputIsSilence;
     return ProcessBufferLists(ioActionFlags, Input(0).GetBufferList(), Output(0).GetBufferList(), frames);
   }
 
   OSStatus ProcessBufferLists(UInt32& ioActionFlags, const AudioBufferList& input, AudioBufferList& output,
                               UInt32 frames) override {
-    if (ioActionFlags & kRenderAction_OutputIsSilence) {
-      FillWithSilence(output);
-      return kNoError;
-    }
     if (!mConverter) return kUnitError_Uninitialized;
     LoadSections();
     if (mBypass || mFilter->ActiveSections() == 0) {
       return AudioConverterConvertComplexBuffer(mConverter, frames, &input, &output);
     }
-    return Run(*mFilter, frames, input, output);
+    const OSStatus status = Run(*mFilter, frames, input, output);
+    // The filters ring on after their input.
+    if (ioActionFlags & kRenderAction_OutputIsSilence && IsAudible(output, SamplesOf(Output(0).GetStreamFormat()))) {
+      ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
+    }
+    return status;
   }
 
   void SetParameter(UInt32 id, UInt32, UInt32, Float32 value, UInt32) override {

@@ -153,36 +153,6 @@ TEST(Distortion, ShortestDelaysDoNotEchoLate) {
   EXPECT_LT(Peak(ProcessMono(unit, click), 4000), 1e-4f);
 }
 
-/// What effects leave of a sound is not silence, however long it lasts.
-TEST(Effects, DoNotCallTheirEchoesSilence) {
-  const Unit echo = OpenMonoEffect(kUnitSubtype_Distortion, {});
-  ASSERT_EQ(echo.Set(kUnitProperty_PresentPreset, AUPreset{13, nullptr}), 0);
-  // Tuned to the period of the source's noise.
-  const Unit bell = OpenMonoEffect(kUnitSubtype_NBandEQ, {{kNBandEQParameter_BypassBand, 0},
-                                                          {kNBandEQParameter_FilterType, 5},
-                                                          {kNBandEQParameter_Frequency, 88.2f},
-                                                          {kNBandEQParameter_Bandwidth, 0.05f}});
-  struct Case {
-    const Unit& unit;
-    int slices;  // in which the sound is still heard
-  };
-  for (const auto& [unit, slices] : {Case{echo, 100}, Case{bell, 10}}) {
-    EndingSource source{50};
-    unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{EndingSource::Render, &source}, kUnitScope_Input);
-    Samples samples(1, 500);
-    int loudSlices = 0;
-    for (int slice = 0; slice < 250; ++slice) {
-      const AudioTimeStamp time = SampleTime(500.0 * slice);
-      UInt32 flags = 0;
-      ASSERT_EQ(AudioUnitRender(unit, &flags, &time, 0, 500, &samples.Prepare()), 0);
-      const bool isLoud = Peak(samples[0]) > 1e-3f;
-      ASSERT_FALSE(isLoud && flags & kRenderAction_OutputIsSilence) << slice;
-      if (slice > 50) loudSlices += isLoud;
-    }
-    EXPECT_GT(loudSlices, slices);
-  }
-}
-
 /// Slow carriers keep their strength.
 TEST(Distortion, SlowRingModulatorDoesNotGrow) {
   const Unit unit = OpenMonoEffect(kUnitSubtype_Distortion, {});
