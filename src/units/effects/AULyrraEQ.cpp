@@ -156,7 +156,7 @@ class AULyrraEQ : public AUBase {
 
   /// Numbers without a preset only begin the filters anew.
   void NewFactoryPresetSet(const AUPreset& preset) override {
-    if (static_cast<UInt32>(preset.presetNumber) >= std::size(kPresets)) return Reset(kUnitScope_Global, 0);
+    if (static_cast<UInt32>(preset.presetNumber) >= std::size(kPresets)) return DoReset(kUnitScope_Global, 0);
     mPresetGain = kPresets[preset.presetNumber].gain;
     AUBase::NewFactoryPresetSet(preset);
   }
@@ -202,7 +202,10 @@ class AULyrraEQ : public AUBase {
       }
     }
     for (IIRFilter* filter : {mFilter.get(), mSameFormatFilter.get(), mMonoToStereoFilter.get()}) {
-      if (filter) filter->Set(sections);
+      if (!filter) continue;
+      const bool wasIdle = filter->ActiveSections() == 0;
+      filter->Set(sections);
+      if (wasIdle) filter->Reset();  // it has not heard what passed
     }
   }
 
@@ -263,7 +266,11 @@ class AULyrraEQ : public AUBase {
   }
 
   UInt32 GetBypass() const { return mBypass; }
-  void SetBypass(UInt32 bypass) { mBypass = bypass != 0; }
+  void SetBypass(UInt32 bypass) {
+    // The filters must not go on with what they heard before the bypass.
+    if (mBypass && bypass == 0) DoReset(kUnitScope_Global, 0);
+    mBypass = bypass != 0;
+  }
   AUSpecialRenderCallback GetSpecialRender() { return {SpecialRenderProc, this}; }
 
   std::atomic<bool> mBypass{false};

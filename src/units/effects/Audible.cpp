@@ -9,8 +9,8 @@ namespace {
 template <class Sample, class IsSound>
 bool Has(const AudioBufferList& list, IsSound&& isSound) {
   return std::ranges::any_of(Buffers(list), [&](const AudioBuffer& buffer) {
-    return std::ranges::any_of(
-        std::span(static_cast<const Sample*>(buffer.data), buffer.dataByteSize / sizeof(Sample)), isSound);
+    return std::ranges::any_of(std::span(static_cast<const Sample*>(buffer.data), buffer.dataByteSize / sizeof(Sample)),
+                               isSound);
   });
 }
 

@@ -59,6 +59,34 @@ TEST(Effects, DoNotCallTheirEchoesSilence) {
   }
 }
 
+TEST(Effects, ForgetWhatTheyHeardBeforeAResetOrABypass) {
+  struct Case {
+    OSType subtype;
+    std::vector<ParameterSetting> settings = {};
+    SInt32 preset = -1;
+  };
+  for (const auto& [subtype, settings, preset] :
+       {Case{kUnitSubtype_NBandEQ, {{kNBandEQParameter_BypassBand, 0}, {kNBandEQParameter_Gain, 24}}},
+        Case{kUnitSubtype_LyrraEQ, {}, 2}, Case{kUnitSubtype_LowPassFilter}, Case{kUnitSubtype_PeakLimiter},
+        Case{kUnitSubtype_DynamicsProcessor}, Case{kUnitSubtype_Distortion, {}, 13}, Case{kUnitSubtype_MatrixReverb}}) {
+    const Unit unit = OpenMonoEffect(subtype, settings);
+    if (preset >= 0) {
+      ASSERT_EQ(unit.Set(kUnitProperty_PresentPreset, AUPreset{preset, nullptr}), 0);
+    }
+    for (const bool bypasses : {false, true}) {
+      ProcessMono(unit, Noise(2000, 0.5f));
+      if (bypasses) {
+        ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_Bypass, 1), 0);
+        ProcessMono(unit, Noise(2000, 0.5f));
+        ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_Bypass, 0), 0);
+      } else {
+        ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
+      }
+      EXPECT_LT(Peak(ProcessMono(unit, std::vector<Float32>(2000))), 1e-6f) << HvX4CCString(subtype) << bypasses;
+    }
+  }
+}
+
 TEST(Effects, RefuseRatesThatAreNone) {
   for (const OSType subtype :
        {kUnitSubtype_LowPassFilter, kUnitSubtype_ParametricEQ, kUnitSubtype_NBandEQ, kUnitSubtype_LyrraEQ,

@@ -150,7 +150,8 @@ TEST(Stretchers, BeginAnewWhenInitializedAgain) {
       const Unit unit = OpenStretcher(subtype, source, 1.25f, firstRate);
       Play(unit, 20000, 5000);
       AudioUnitUninitialize(unit);
-      for (const UInt32 scope : {kUnitScope_Input, kUnitScope_Output}) unit.Set(kUnitProperty_SampleRate, 8000.0, scope);
+      for (const UInt32 scope : {kUnitScope_Input, kUnitScope_Output})
+        unit.Set(kUnitProperty_SampleRate, 8000.0, scope);
       ASSERT_EQ(AudioUnitInitialize(unit), 0);
       source.frames = 0;
       EXPECT_EQ(Play(unit, 5000), Play(OpenStretcher(subtype, other, 1.25f, 8000), 5000)) << firstRate;
