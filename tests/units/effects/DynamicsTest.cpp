@@ -35,6 +35,23 @@ TEST(PeakLimiter, HoldsEverythingAtFullScaleAndNotFarBelow) {
   }
 }
 
+TEST(PeakLimiter, HoldsFullScaleWhateverIsChanged) {
+  std::vector<Float32> bursts = Noise(10000, 4);
+  for (size_t i = 0; i < bursts.size(); ++i) bursts[i] *= i / 300 % 3 == 0 ? 1 : 0.3f;
+  const Unit unit = OpenMonoEffect(kUnitSubtype_PeakLimiter, {});
+  std::mt19937 generator(7);
+  for (int change = 0; change < 1000; ++change) {
+    const ParameterSetting settings[] = {{kLimiterParameter_AttackTime, (generator() % 600 + 10) * 5e-5f},
+                                         {kLimiterParameter_ReleaseTime, (generator() % 40 + 1) * 1e-3f},
+                                         {kLimiterParameter_PreGain, generator() % 80 - 40.0f}};
+    const auto& [id, value] = settings[generator() % 3];
+    ASSERT_EQ(AudioUnitSetParameter(unit, id, kUnitScope_Global, 0, value, 0), 0);
+    const auto start = bursts.begin() + generator() % 5000;
+    ASSERT_LE(Peak(ProcessMono(unit, {start, start + 10 + generator() % 2000})), 1.0001f)
+        << "change " << change << ": parameter " << id << " to " << value;
+  }
+}
+
 TEST(PeakLimiter, OnlyDelaysQuietSound) {
   const Unit unit = OpenMonoEffect(kUnitSubtype_PeakLimiter, {});
   const std::vector<Float32> noise = Noise(2000, 0.9f);
