@@ -284,9 +284,10 @@ void AUBase::ApplyScheduledEvents(UInt32 start, UInt32 end) {
     AUElement* element = GetScope(event.scope).GetElement(event.element);
     if (!element) continue;
     if (event.eventType == kParameterEvent_Ramped) {
-      element->SetRamp(event.parameterID, RampValue(event, start), RampValue(event, end));
+      SetRamp(*element, event.parameterID, RampValue(event, start), RampValue(event, end));
     } else {
-      element->SetParameter(event.parameterID, event.eventValues.immediate.value);
+      const Float32 value = event.eventValues.immediate.value;
+      SetRamp(*element, event.parameterID, value, value);
     }
   }
 }
