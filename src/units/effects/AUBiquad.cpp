@@ -72,9 +72,7 @@ class AUBiquad : public AUEffectBase {
     if (std::exchange(mSeenChanges, changes) != changes) CalculateCoefficients();
     mProcess(source.data, destination.data, frames, mFilter);
     mFilter.EndOverflow();
-    if (ioActionFlags & kRenderAction_OutputIsSilence && IsAudible(output, SamplesOf(Output(0).GetStreamFormat()))) {
-      ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
-    }
+    TakeBackSilence(ioActionFlags, output, SamplesOf(Output(0).GetStreamFormat()));
     return kNoError;
   }
 

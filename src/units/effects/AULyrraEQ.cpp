@@ -126,8 +126,6 @@ class AULyrraEQ : public AUBase {
   OSStatus Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) override {
     UInt32 pullFlags = 0;
     if (const OSStatus status = Input(0).PullWholeInput(pullFlags, timeStamp, frames)) return status;
-    // A source that is silent may leave its buffers as they were.
-    if (pullFlags & kRenderAction_OutputIsSilence) FillWithSilence(Input(0).GetBufferList());
     ioActionFlags |= pullFlags & kRenderAction_OutputIsSilence;
     return ProcessBufferLists(ioActionFlags, Input(0).GetBufferList(), Output(0).GetBufferList(), frames);
   }
@@ -140,10 +138,7 @@ class AULyrraEQ : public AUBase {
       return AudioConverterConvertComplexBuffer(mConverter, frames, &input, &output);
     }
     const OSStatus status = Run(*mFilter, frames, input, output);
-    // The filters ring on after their input.
-    if (ioActionFlags & kRenderAction_OutputIsSilence && IsAudible(output, SamplesOf(Output(0).GetStreamFormat()))) {
-      ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
-    }
+    TakeBackSilence(ioActionFlags, output, SamplesOf(Output(0).GetStreamFormat()));
     return status;
   }
 

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <span>
 
+#include "Sonorix/AudioUnit.h"
+
 namespace {
 
 template <class Sample, class IsSound>
@@ -13,8 +15,6 @@ bool Has(const AudioBufferList& list, IsSound&& isSound) {
                                isSound);
   });
 }
-
-}  // namespace
 
 bool IsAudible(const AudioBufferList& list, HvStreamBasicDescription::CommonPCMFormat samples) {
   constexpr auto kAudible824 = static_cast<SInt32>(kAudible * (1 << 24));
@@ -28,5 +28,14 @@ bool IsAudible(const AudioBufferList& list, HvStreamBasicDescription::CommonPCMF
       return Has<SInt16>(list, [](SInt16 sample) { return sample > 0 || sample < -1; });
     default:
       return true;
+  }
+}
+
+}  // namespace
+
+void TakeBackSilence(UInt32& ioActionFlags, const AudioBufferList& output,
+                     HvStreamBasicDescription::CommonPCMFormat samples) {
+  if (ioActionFlags & kRenderAction_OutputIsSilence && IsAudible(output, samples)) {
+    ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
   }
 }

@@ -6,5 +6,6 @@
 /// What is no louder counts as silence. Full scale is 1.
 inline constexpr Float32 kAudible = 1e-6f;
 
-/// Whether there is sound in a list: effects ring on after their input. For linear PCM of the usual kinds.
-bool IsAudible(const AudioBufferList& list, HvStreamBasicDescription::CommonPCMFormat samples);
+/// Filters ring on after their input: takes back that the output is silent while there is sound in it.
+void TakeBackSilence(UInt32& ioActionFlags, const AudioBufferList& output,
+                     HvStreamBasicDescription::CommonPCMFormat samples);

@@ -39,9 +39,7 @@ class FilterUnit : public AUEffectBase {
   OSStatus ProcessBufferLists(UInt32& ioActionFlags, const AudioBufferList& input, AudioBufferList& output,
                               UInt32 frames) override {
     const OSStatus status = AUEffectBase::ProcessBufferLists(ioActionFlags, input, output, frames);
-    if (ioActionFlags & kRenderAction_OutputIsSilence && IsAudible(output, HvStreamBasicDescription::kFloat32)) {
-      ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
-    }
+    TakeBackSilence(ioActionFlags, output, HvStreamBasicDescription::kFloat32);
     return status;
   }
 
