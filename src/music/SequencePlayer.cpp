@@ -271,8 +271,9 @@ void SequencePlayer::SetPosition(Float64 beat) {
     }
     BetweenSlices([&] {
       mIsMoving = true;
-      const Float64 last = Position();
-      mAnchor.Set({.beat = last, .end = last});
+      Anchor anchor = mAnchor.Get();
+      anchor.end = Position();
+      mAnchor.Set(anchor);
     });
     AllNotesOff();
     SleepUntil(EndOfSentMessages());
@@ -323,7 +324,9 @@ void SequencePlayer::SetAnchor(UInt64 hostTime, Float64 speed, Float64 end) {
 UInt64 SequencePlayer::HostTimeSinceStart(Float64 beat) const {
   if (!mIsPlaying || mStartTime == 0) Throw(kMusicError_Playing);
   if (!(beat >= mStartBeat)) Throw(kParameterError);
-  return HostTimeOf(beat);
+  const UInt64 hostTime = HostTimeOf(beat);
+  if (hostTime == 0) Throw(kMusicError_Playing);  // it goes to another beat just now
+  return hostTime;
 }
 
 UInt64 SequencePlayer::HostTimeOf(Float64 beat) const {
