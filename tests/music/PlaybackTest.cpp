@@ -144,7 +144,9 @@ TEST(SequenceEditsThreads, ReachAPlayerAtOnce) {
   for (int i = 0; i < kNotes; ++i) {
     Music::AddNote(track, i, 60);
     if (i % 1000 == 0) music.Notes({0});
-    if (i % 10 == 0) EXPECT_EQ(MusicTrackNewExtendedTempoEvent(music.Tempo(), i, 60), 0);
+    if (i % 10 == 0) {
+      EXPECT_EQ(MusicTrackNewExtendedTempoEvent(music.Tempo(), i, 60), 0);
+    }
   }
   isDone = true;
   player.join();
