@@ -180,9 +180,8 @@ SInt64 AQOfflineMixer::FramesAvailable(UInt32 wanted, bool& outAllEnded) {
   for (ConnectedQueue& queue : mQueues) {
     if (queue.end) continue;
     AudioQueueObject::OfflineProspect prospect;
-    With(queue, [&](AudioQueueObject& object) {
-      prospect = object.PreflightOfflineRender(mMixFormat.sampleRate, mSampleTime, wanted);
-    });
+    With(queue,
+         [&](AudioQueueObject& object) { prospect = object.PreflightOfflineRender(mMixFormat.sampleRate, wanted); });
     if (!prospect.isRunning) {
       if (queue.hasStarted) {
         queue.end = 0;

@@ -128,7 +128,7 @@ class AudioQueueObject final : public AQIONodeClient,
     bool isRunning = false;
     bool isAtEnd = false;  // no more will come
   };
-  OfflineProspect PreflightOfflineRender(Float64 renderSampleRate, SInt64 renderTime, UInt32 frames);
+  OfflineProspect PreflightOfflineRender(Float64 renderSampleRate, UInt32 frames);
   /// Into a buffer of the queue.
   void OfflineRender(const XAudioTimeStamp& time, AQBuffer& buffer, UInt32 frames);
   /// The buffers that were played or decoded to their ends since the last call.
@@ -257,6 +257,7 @@ class AudioQueueObject final : public AQIONodeClient,
   // Offline.
   SInt64 OfflineFramesAvailable(ConverterConnection& converter);
   bool DecodeOffline(ConverterConnection& converter, SInt64 frames);
+  bool HasDecodedTheEnd(ConverterConnection& converter);
 
   // On the I/O thread.
   void StartTimeResolved(SInt64 nodeSampleTime) override;
@@ -342,7 +343,6 @@ class AudioQueueObject final : public AQIONodeClient,
   std::optional<OfflineFormat> mOfflineFormat;
   std::shared_ptr<AQIONode> mOfflineNode;
   std::vector<UInt32> mOfflineCompletions;
-  SInt64 mEndOfPlayedData = kNoSampleTime;  // after the last slice of a stream that ended
 
   std::mutex mPropertyListenerMutex;
   std::vector<UInt32> mListenedProperties;

@@ -330,7 +330,6 @@ void AudioQueueObject::Reset() {
   mIsPrimed = false;
   mPrimeRequest = 0;
   mConverterError = kNoError;
-  mEndOfPlayedData = kNoSampleTime;
   mStopIsQueued = false;
   {
     const std::lock_guard lock(mExplicitStartLock);
