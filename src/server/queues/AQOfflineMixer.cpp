@@ -305,6 +305,6 @@ AQOfflineMixer::Rendered AQOfflineMixer::Render(UInt32 bytesPerBuffer, bool want
     mCompletionBytes += kCompletionStep;
   }
   rendered.block = mBlock.GetToken();
-  rendered.isAtEnd = mIsAtEnd;
+  rendered.isAtEnd = mIsAtEnd && (mOutputFormat.IsPCM() || rendered.packets == 0);  // an encoder holds packets back
   return rendered;
 }

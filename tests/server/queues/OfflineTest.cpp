@@ -156,6 +156,36 @@ TEST_F(QueueServerRig, MixesQueuesToTheirLastFrames) {
   }
 }
 
+/// The encoder gives some packets only when nothing more comes.
+TEST_F(QueueServerRig, EndsAMixAfterTheEncodersLastPacket) {
+  ToyCodec::Prepare();
+  constexpr UInt32 kFrames = 1000;
+  constexpr UInt32 kPackets = (ToyCodec::kLeadingFrames + kFrames - 1) / ToyCodec::kPacketFrames + 1;
+  const AudioStreamBasicDescription format = ToyCodec::Format(44100, 2);
+  for (const UInt32 atOnce : {1, 3, 200}) {
+    PlayerQueue queue;
+    AQOfflineMixerRef mixer = nullptr;
+    ASSERT_EQ(AQOfflineMixerNew(&format, nullptr, 0, &mixer), 0);
+    ASSERT_EQ(AQOfflineMixerConnectAudioQueue(mixer, queue.ref), 0);
+    queue.Enqueue(Noise(2 * kFrames));
+    ASSERT_EQ(AudioQueueStart(queue.ref, nullptr), 0);
+    ASSERT_EQ(AudioQueueStop(queue.ref, false), 0);
+    UInt32 count = 0;
+    UInt8 isAtEnd = false;
+    for (int i = 0; i < 200 && !isAtEnd; ++i) {
+      std::vector<UInt8> data(1000);  // has no room for 200
+      std::vector<AudioStreamPacketDescription> descriptions(atOnce);
+      AudioBufferList list{1, {{2, static_cast<UInt32>(data.size()), data.data()}}};
+      UInt32 packets = 0;
+      ASSERT_EQ(AQOfflineMixerRender(mixer, atOnce, &packets, &list, descriptions.data(), &isAtEnd), 0);
+      count += packets;
+    }
+    EXPECT_TRUE(isAtEnd);
+    EXPECT_EQ(count, kPackets);
+    EXPECT_EQ(AQOfflineMixerDispose(mixer), 0);
+  }
+}
+
 /// The buffers that were played before come back with the next render.
 TEST_F(QueueServerRig, LosesNoBufferWhenARenderFails) {
   ToyCodec::Prepare();
