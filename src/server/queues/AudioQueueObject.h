@@ -333,6 +333,7 @@ class AudioQueueObject final : public AQIONodeClient,
   // Recording.
   static constexpr UInt64 kStartNotKnown = ~UInt64{0};
   std::atomic<UInt64> mInputStartHostTime{0};
+  bool mInputBegins = false;  // nothing was stored since the start or the pause; for the I/O thread
 
   // Changed only with the I/O thread out.
   std::unique_ptr<IONodeConnection> mConnection;
