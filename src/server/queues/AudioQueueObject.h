@@ -209,6 +209,9 @@ class AudioQueueObject final : public AQIONodeClient,
   UInt32 CodecType() const { return isInput ? kComponentType_Encoder : kComponentType_Decoder; }
   void ChooseCodec(OSType type);
   void LearnCodecOutputFormats();
+  /// Before the node mixes the queue.
+  void SetDecodedLayout(const HvAudioChannelLayout& layout);
+  void ChooseIOLayout(UInt32 channels);
   const char* UsualDevice() const;
   void EnableProcessingFeatures();
   void PerformHardwareFormatChanged(UInt32 changes);
@@ -286,6 +289,7 @@ class AudioQueueObject final : public AQIONodeClient,
   OSType mPreferredManufacturer = 0;
   SInt32 mResponsibleProcess = 0;
   HvAudioChannelLayout mContentLayout;
+  HvAudioChannelLayout mDecodedLayout;  // of the decoder's channels, if it knows
   HvAudioChannelLayout mIOLayout;
   QLRef mMagicCookie;
   ClientAllowance::Share mCookieMemory;
