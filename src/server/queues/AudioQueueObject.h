@@ -128,7 +128,7 @@ class AudioQueueObject final : public AQIONodeClient,
     bool isRunning = false;
     bool isAtEnd = false;  // no more will come
   };
-  OfflineProspect PreflightOfflineRender(Float64 renderSampleRate, SInt64 renderTime, UInt32 frames);
+  OfflineProspect PreflightOfflineRender(Float64 renderSampleRate, UInt32 frames);
   /// Into a buffer of the queue.
   void OfflineRender(const XAudioTimeStamp& time, AQBuffer& buffer, UInt32 frames);
   /// The buffers that were played or decoded to their ends since the last call.
@@ -209,6 +209,9 @@ class AudioQueueObject final : public AQIONodeClient,
   UInt32 CodecType() const { return isInput ? kComponentType_Encoder : kComponentType_Decoder; }
   void ChooseCodec(OSType type);
   void LearnCodecOutputFormats();
+  /// Before the node mixes the queue.
+  void SetDecodedLayout(const HvAudioChannelLayout& layout);
+  void ChooseIOLayout(UInt32 channels);
   const char* UsualDevice() const;
   void EnableProcessingFeatures();
   void PerformHardwareFormatChanged(UInt32 changes);
@@ -257,6 +260,7 @@ class AudioQueueObject final : public AQIONodeClient,
   // Offline.
   SInt64 OfflineFramesAvailable(ConverterConnection& converter);
   bool DecodeOffline(ConverterConnection& converter, SInt64 frames);
+  bool HasDecodedTheEnd(ConverterConnection& converter);
 
   // On the I/O thread.
   void StartTimeResolved(SInt64 nodeSampleTime) override;
@@ -285,6 +289,7 @@ class AudioQueueObject final : public AQIONodeClient,
   OSType mPreferredManufacturer = 0;
   SInt32 mResponsibleProcess = 0;
   HvAudioChannelLayout mContentLayout;
+  HvAudioChannelLayout mDecodedLayout;  // of the decoder's channels, if it knows
   HvAudioChannelLayout mIOLayout;
   QLRef mMagicCookie;
   ClientAllowance::Share mCookieMemory;
@@ -332,6 +337,7 @@ class AudioQueueObject final : public AQIONodeClient,
   // Recording.
   static constexpr UInt64 kStartNotKnown = ~UInt64{0};
   std::atomic<UInt64> mInputStartHostTime{0};
+  bool mInputBegins = false;  // nothing was stored since the start or the pause; for the I/O thread
 
   // Changed only with the I/O thread out.
   std::unique_ptr<IONodeConnection> mConnection;
@@ -342,7 +348,6 @@ class AudioQueueObject final : public AQIONodeClient,
   std::optional<OfflineFormat> mOfflineFormat;
   std::shared_ptr<AQIONode> mOfflineNode;
   std::vector<UInt32> mOfflineCompletions;
-  SInt64 mEndOfPlayedData = kNoSampleTime;  // after the last slice of a stream that ended
 
   std::mutex mPropertyListenerMutex;
   std::vector<UInt32> mListenedProperties;

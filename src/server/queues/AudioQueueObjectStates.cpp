@@ -129,6 +129,7 @@ void AudioQueueObject::StartAt(const XAudioTimeStamp& startTime) {
       const ConverterHold hold(*this);
       const IOHold io(*this);
       Converter()->Input()->Restart();
+      mInputBegins = true;
     }
     // A sample time means something only when the device runs.
     const bool isLater = HasSampleTime(startTime) && !HasHostTime(startTime);
@@ -202,6 +203,10 @@ void AudioQueueObject::BeginPause(bool forInterruption) {
   if (!forInterruption) mIsPausedByClient = mIsStarted;
   const bool pauses = ActionOf(QueueCall::kPause, State()) == QueueAction::kPause;
   if (pauses) HoldPosition();
+  if (pauses && isInput) {
+    const ConverterHold hold(*this);
+    mEncoder.NotePause(mPausePosition);
+  }
   if (forInterruption) {
     const ConverterHold hold(*this);
     StopFromPause();
@@ -245,6 +250,7 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
   } else {
     const IOHold io(*this);
     Converter()->Input()->SkipGap();
+    mInputBegins = true;
   }
 
   if (!isRunning) {
@@ -268,6 +274,8 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
       deviceTime = SaturateTo<SInt64>(result.sampleTime);
     }
     resumeTime = timestampGenerator.DeviceTimeToIONodeTime(deviceTime, false);
+  } else if (isInput) {
+    resumeTime = mClock.NextCycle();
   } else {
     resumeTime = mClock.LastCycle() + 2 * SInt64{Node().GetIOCycleSizeFrames()};
   }
@@ -330,7 +338,6 @@ void AudioQueueObject::Reset() {
   mIsPrimed = false;
   mPrimeRequest = 0;
   mConverterError = kNoError;
-  mEndOfPlayedData = kNoSampleTime;
   mStopIsQueued = false;
   {
     const std::lock_guard lock(mExplicitStartLock);

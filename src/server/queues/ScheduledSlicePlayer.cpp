@@ -168,7 +168,6 @@ void ScheduledSlicePlayer::CompleteHead() {
   ScheduledSlice& slice = *mHead;
   mEndOfLastSlice = slice.time.sampleTime + slice.frames;
   mHead = slice.next;
-  slice.endedTheStream = !mHead && mStreamEnds;
   mHasPlayedBuffers |= slice.buffer != nullptr;
   mScheduledFrames -= slice.frames;
   mPlayed.Push(&slice);

@@ -52,6 +52,8 @@ class ScheduledSlicePlayer {
   SInt64 CurrentEndOfTimeline();
 
   // Any thread may ask.
+  /// Behind what is scheduled.
+  bool StreamEnds() const { return mStreamEnds; }
   bool HasRunDry() const { return mScheduledSlices == 0; }
   /// Not played yet.
   SInt64 FramesAhead() const { return mScheduledFrames - mHeadFramesPlayed; }

@@ -223,23 +223,6 @@ TEST(QueuePlaybackTest, EndsWhenItIsDisposedOf) {
   }
 }
 
-/// Packets one behind the other, with their descriptions.
-struct Packets {
-  explicit Packets(const std::vector<std::vector<UInt8>>& packets) {
-    for (const auto& packet : packets) {
-      descriptions.push_back({static_cast<SInt64>(bytes.size()), 0, static_cast<UInt32>(packet.size())});
-      bytes.insert(bytes.end(), packet.begin(), packet.end());
-    }
-  }
-  std::vector<UInt8> bytes;
-  std::vector<AudioStreamPacketDescription> descriptions;
-};
-
-std::vector<std::vector<UInt8>> ToyPackets(const Samples& samples) {
-  const auto* bytes = reinterpret_cast<const UInt8*>(samples.data());
-  return ToyCodec::Pack({bytes, bytes + 2 * samples.size()}, 2);
-}
-
 TEST(QueuePlaybackTest, DecodesPacketsAndPassesOverDamagedOnes) {
   ToyCodec::Prepare();
   const Samples samples = Noise(2 * 8 * 400);

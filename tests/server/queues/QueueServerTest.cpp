@@ -4,6 +4,7 @@
 
 #include "QueueServerRig.h"
 #include "Quillon/Quillon.h"
+#include "support/ToyCodec.h"
 
 using testing::Each;
 
@@ -80,6 +81,64 @@ TEST_F(QueueServerRig, FadesAnInterruptedProcessOutAndInAgain) {
   const Samples after = device.Output<SInt16>();
   EXPECT_THAT(after, Each(testing::AllOf(testing::Ge(7900), testing::Le(8000))));  // the others are still paused
   device.SetClock(TestDevice::Clock::kStepped);
+}
+
+TEST_F(QueueServerRig, PlaysDecodedChannelsFromTheirPlacesOnAnyDevice) {
+  constexpr UInt32 kCentreFirst = 0x7C0006;  // C L R Ls Rs LFE
+  constexpr UInt32 kLeftFirst = 0x790006;    // L R C LFE Ls Rs
+  constexpr SInt16 kLevels[] = {1000, 2000, 3000, 4000, 5000, 6000};
+  Samples samples;
+  for (int i = 0; i < 8000; ++i) samples.insert(samples.end(), std::begin(kLevels), std::end(kLevels));
+  ToyCodec::Prepare();
+  ToyCodec::sWishes.channelCounts = {6};
+  ToyCodec::sWishes.inputBufferSize = 1000;
+  ToyCodec::sWishes.layoutTag = kCentreFirst;
+  const Packets packets(ToyPackets(samples, 6));
+  const auto count = static_cast<UInt32>(packets.descriptions.size());
+
+  const auto useSurround = [&] {
+    device.SetStreams({TestDevice::PCMFormat(48000, 6)}, {});
+    device.SetChannelLabels({1, 2, 3, 4, 5, 6});
+    device.SetSampleRate(44100);  // which is noticed
+  };
+  const auto hears = [&](const Samples& frame) {
+    return Eventually([&] {
+      device.ForgetOutput();
+      device.Step();
+      const Samples heard = device.Output<SInt16>();
+      if (heard.size() < frame.size()) return false;
+      return std::equal(frame.begin(), frame.end(), heard.end() - frame.size(),
+                        [](int one, int other) { return std::abs(one - other) < 10; });  // dithered
+    });
+  };
+  const Samples surround = {2000, 3000, 1000, 6000, 4000, 5000};
+  const Samples stereo = {2000 + 707 + 2828, 3000 + 707 + 3536};
+
+  for (const UInt32 fileLayout : {0u, kLeftFirst}) {
+    useSurround();
+    PlayerQueue queue(ToyCodec::Format(44100, 6));
+    if (fileLayout != 0) {
+      const UInt32 layout[] = {fileLayout, 0, 0};
+      EXPECT_EQ(AudioQueueSetProperty(queue.ref, kQueueProperty_ChannelLayout, layout, sizeof layout), 0);
+    }
+    queue.then = [&](AudioQueueBufferRef buffer) {  // for ever
+      AudioQueueEnqueueBuffer(queue.ref, buffer, count, packets.descriptions.data());
+    };
+    for (int i = 0; i < 4; ++i) {
+      AudioQueueBufferRef buffer = nullptr;
+      ASSERT_EQ(AudioQueueAllocateBuffer(queue.ref, packets.bytes.size(), &buffer), 0);
+      std::copy(packets.bytes.begin(), packets.bytes.end(), static_cast<UInt8*>(buffer->data));
+      buffer->byteSize = buffer->capacity;
+      queue.then(buffer);
+    }
+    ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+    EXPECT_TRUE(hears(surround));
+    device.SetStreams({TestDevice::PCMFormat(44100, 2)}, {});
+    EXPECT_TRUE(hears(stereo));
+    useSurround();
+    EXPECT_TRUE(hears(surround));
+    device.StepUntilReturned([&] { return AudioQueueDispose(queue.ref, true); });
+  }
 }
 
 TEST_F(QueueServerRig, PlaysFromMemoryOfItsOwnProcess) {
