@@ -14,6 +14,7 @@
 namespace {
 
 constexpr UInt64 kFreewheelTime = 5'000'000'000;  // ns
+constexpr UInt64 kLongestFade = 100'000'000;      // of a device whose cycles do not come
 constexpr UInt32 kSteadyCyclesBeforeFastPath = 10;
 
 bool HaveSameSamples(const HvStreamBasicDescription& one, const HvStreamBasicDescription& other) {
@@ -198,15 +199,17 @@ bool AQMEDevice::AwaitIOCycle(bool oneCycleTimeout) {
 
 void AQMEDevice::SetSilent(AQIONodeClient& client, bool isSilent) {
   const HvMutex::Locker lock(Mutex());
+  if (IsOffline()) return;  // nobody hears a cut between two renders
   if (MixerChannel* const channel = ChannelOf(client)) channel->SetSilent(isSilent);
 }
 
 void AQMEDevice::AwaitSilence(AQIONodeClient& client) {
+  const UInt64 end = HostTimeAfter(kLongestFade);
   const HvMutex::Locker lock(Mutex());
   // Without the lock, others may stop the client or add it anew.
   for (const MixerChannel* channel = ChannelOf(client); channel && channel->IsFadingOut();
        channel = ChannelOf(client)) {
-    if (!AwaitIOCycle(true)) return;
+    if (!AwaitIOCycle(true) && HvHostTimeBase::GetCurrentTime() >= end) return;
   }
 }
 

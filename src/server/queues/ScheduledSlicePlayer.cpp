@@ -57,6 +57,7 @@ UInt32 ScheduledSlicePlayer::Render(const XAudioTimeStamp& nodeTime, UInt32 fram
                                     bool handOverAllowed, SInt64& outPosition) {
   UInt32 written = 0;
   UInt32 silent = 0;
+  std::optional<UInt32> firstSound;
   SInt64 headFramesPlayed = 0;
   if (mIsEnabled && (mResolvedStart || ResolveStart(nodeTime, frames))) {
     SInt64 cursor = nodeTime.sampleTime - *mResolvedStart;
@@ -96,8 +97,9 @@ UInt32 ScheduledSlicePlayer::Render(const XAudioTimeStamp& nodeTime, UInt32 fram
           Silence(output, written, count);
           silent += count;
         } else {
-          handedOver = handOverAllowed && count == frames && HandOver(slice, sliceOffset, output, frames);
+          handedOver = handOverAllowed && !mFadeIn && count == frames && HandOver(slice, sliceOffset, output, frames);
           if (!handedOver) CopySlice(slice, sliceOffset, output, written, count);
+          if (!firstSound) firstSound = written;
         }
       }
       cursor += count;
@@ -113,6 +115,7 @@ UInt32 ScheduledSlicePlayer::Render(const XAudioTimeStamp& nodeTime, UInt32 fram
   Silence(output, written, frames - written);
   silent += frames - written;
   mHeadFramesPlayed = headFramesPlayed;
+  if (mFadeIn && firstSound) FadeIn(output, *firstSound, frames - *firstSound);
 
   UInt32 result = 0;
   if (silent >= frames) result |= kDequeue_NoData;
@@ -175,6 +178,15 @@ void ScheduledSlicePlayer::CompleteHead() {
   --mScheduledSlices;  // so that who sees that there are none left finds all among the played
 }
 
+void ScheduledSlicePlayer::FadeIn(AudioBufferList& output, UInt32 offset, UInt32 frames) {
+  {
+    const Window window(output, mFormat.bytesPerFrame, offset, frames);
+    mFadeIn->ApplyInPlace(output, frames);
+  }
+  for (AudioBuffer& buffer : Buffers(output)) buffer.dataByteSize = (offset + frames) * mFormat.bytesPerFrame;
+  if (mFadeIn->level.current == mFadeIn->level.target) mFadeIn.reset();
+}
+
 void ScheduledSlicePlayer::Silence(AudioBufferList& output, UInt32 offset, UInt32 frames) const {
   if (frames == 0) return;
   const UInt32 bytesPerFrame = mFormat.bytesPerFrame;
@@ -232,6 +244,11 @@ void ScheduledSlicePlayer::Start(const XAudioTimeStamp& start, std::optional<SIn
   mResolvedStart.reset();
   mSilenceUntil = silenceUntil;
   mIsEnabled = true;
+  mFadeIn.reset();
+  HvStreamBasicDescription::CommonPCMFormat samples;
+  if (silenceUntil && mFormat.IdentifyCommonPCMFormat(samples) && samples != HvStreamBasicDescription::kOther) {
+    mFadeIn = Volume{.level = {0, 1, MCDezipper(mFormat.sampleRate)}, .samples = samples};
+  }
 }
 
 void ScheduledSlicePlayer::Disable() {

@@ -93,8 +93,16 @@ TEST(QueuePlaybackTest, GoesOnAfterAPauseWithTheNextSample) {
     EXPECT_EQ(now().sampleTime, paused.sampleTime);
 
     rig.Start();
+    rig.node->heard.clear();  // the cycle before it goes on
     rig.Step(40);
-    EXPECT_EQ(Part(Join(before, Sound(rig.node->heard)), 0, samples.size()), samples);
+    // It glides in first.
+    constexpr size_t kGlide = 2 * 3000;
+    const size_t start = 2 * kCycle, left = samples.size() - before.size() - kGlide;
+    EXPECT_EQ(Part(rig.node->heard, start + kGlide, left), Part(samples, before.size() + kGlide, left));
+    EXPECT_THAT(Part(rig.node->heard, 0, start), Each(0));
+    for (size_t i = 0; i < kGlide; ++i) {
+      ASSERT_LE(std::abs(rig.node->heard[start + i]), std::abs(samples[before.size() + i])) << i;
+    }
   }
 }
 
