@@ -256,9 +256,9 @@ TEST_F(QueueServerThreads, HandsEachBufferOfAnotherProcessBackOnce) {
   EXPECT_EQ(device.StepUntilReturned([&] { return application.Wait(); }), 0);
 }
 
-PEER(EightPlayers) {
+PEER(Players) {
   std::vector<std::unique_ptr<PlayerQueue>> queues;
-  for (int i = 0; i < 8; ++i) {
+  for (int i = 0; i < std::stoi(argument); ++i) {
     auto& queue = *queues.emplace_back(std::make_unique<PlayerQueue>());
     queue.Enqueue(Samples(2 * 44100 * 20, 0));
     if (AudioQueueStart(queue.ref, nullptr) != 0) return 1;
@@ -283,7 +283,7 @@ TEST_F(QueueServerThreads, OutlivesAClientThatIsKilled) {
   const Samples samples = Noise(2 * 44100 * 2);
   own.Enqueue(samples);
   device.SetClock(TestDevice::Clock::kHost);
-  Peer client("EightPlayers");
+  Peer client("Players", "8");
   ASSERT_EQ(client.Hear(), "plays");
   EXPECT_EQ(SharedBlocks(), 9u);
   ASSERT_EQ(AudioQueueStart(own.ref, nullptr), 0);
@@ -294,6 +294,51 @@ TEST_F(QueueServerThreads, OutlivesAClientThatIsKilled) {
   EXPECT_TRUE(Eventually([&] { return !own.Returned().empty(); }));
   device.SetClock(TestDevice::Clock::kStepped);
   EXPECT_EQ(Part(Sound(device.Output<SInt16>()), 0, samples.size()), samples);
+}
+
+/// Asks for something whenever it is told to, and says when it has the answer.
+PEER(Asker) {
+  PlayerQueue queue;
+  puts("ready");
+  fflush(stdout);
+  while (getchar() == '\n') {
+    Float32 volume;
+    if (AudioQueueGetParameter(queue.ref, kQueueParameter_Volume, &volume) != 0) return 1;
+    puts("answered");
+    fflush(stdout);
+  }
+  return 0;
+}
+
+/// A start waits for a cycle, which does not come here before the others have been answered.
+TEST_F(QueueServerThreads, AnswersWhileSomebodyStarts) {
+  Peer asker("Asker");
+  ASSERT_EQ(asker.Hear(), "ready");
+  Peer player("Players", "1");
+  ASSERT_TRUE(Eventually([&] { return device.IsRunning(); }));
+  for (int i = 0; i < 3; ++i) {
+    asker.Tell("");
+    EXPECT_EQ(asker.Hear(), "answered");
+  }
+  EXPECT_EQ(device.StepUntilReturned([&] { return player.Hear(); }), "plays");
+}
+
+TEST_F(QueueServerThreads, AnswersWhileTheQueuesOfTheDeadEnd) {
+  constexpr size_t kQueues = 50;
+  Peer asker("Asker");
+  ASSERT_EQ(asker.Hear(), "ready");
+  device.SetClock(TestDevice::Clock::kHost);
+  Peer players("Players", std::to_string(kQueues));
+  ASSERT_EQ(players.Hear(), "plays");
+  players.Kill();
+  bool hasAnsweredMeanwhile = false;
+  for (size_t left = kQueues; left > 0; left = SharedBlocks()) {
+    asker.Tell("");
+    EXPECT_EQ(asker.Hear(), "answered");
+    hasAnsweredMeanwhile |= left < kQueues && SharedBlocks() > 0;
+  }
+  EXPECT_TRUE(hasAnsweredMeanwhile);
+  device.SetClock(TestDevice::Clock::kStepped);
 }
 
 }  // namespace
