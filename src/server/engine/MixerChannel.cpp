@@ -8,6 +8,7 @@
 #include "platform/Saturate.h"
 #include "server/engine/AQMEDevice.h"
 #include "server/engine/ClientTime.h"
+#include "server/engine/FiniteSamples.h"
 #include "utility/HvBufferList.h"
 #include "utility/HvHostTimeBase.h"
 
@@ -210,7 +211,9 @@ bool MixerChannel::Render(const AudioTimeStamp& time, UInt32 frames, AudioBuffer
 
   SInt64 sampleTime = kNoSampleTime;
   mDevice.SetChannelInCall(this);
-  const UInt32 result = mClient.DequeueOutput(mClient.nodeTime, frames, data, !isDirect, sampleTime);
+  // What is to be made sound may not lie in the client's own memory.
+  const bool handOverAllowed = !isDirect && !mClient.ioFormat.IsFloat();
+  const UInt32 result = mClient.DequeueOutput(mClient.nodeTime, frames, data, handOverAllowed, sampleTime);
   mDevice.SetChannelInCall(nullptr);
   mClient.wasServiced = true;
   if (result & kDequeue_Ended) NoteOutputEnd(mClient, time, mDevice.OutputLatency());
@@ -226,6 +229,8 @@ bool MixerChannel::Render(const AudioTimeStamp& time, UInt32 frames, AudioBuffer
   }
   if (!hasData) {
     for (AudioBuffer& buffer : Buffers(data)) std::memset(buffer.data, 0, buffer.dataByteSize);
+  } else {
+    SilenceNonNumbers(mClient.ioFormat, data);
   }
   mGains.Advance(mClient.nodeTime.sampleTime, frames);
   UpdateVolume();

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "server/engine/AQIONodeClient.h"
+#include "server/engine/FiniteSamples.h"
 #include "server/queues/ScheduledSliceAllocator.h"
 #include "utility/HvHostTimeBase.h"
 
@@ -213,6 +214,27 @@ bool ScheduledSlicePlayer::HandOver(const ScheduledSlice& slice, UInt32 sliceOff
   return true;
 }
 
+/// Integers have no place for them: the converter made them as loud as can be. Nodes look after floats.
+void ScheduledSlicePlayer::SilenceNonNumbers(const ScheduledSlice& slice, AudioBufferList& output,
+                                             UInt32 frames) const {
+  HvStreamBasicDescription::CommonPCMFormat samples;
+  const HvStreamBasicDescription& format = slice.allocator.Format();
+  if (mFormat.IsFloat() || !format.IdentifyCommonPCMFormat(samples) || samples != HvStreamBasicDescription::kFloat32) {
+    return;
+  }
+  const UInt32 bytesPerFrame = mFormat.bytesPerFrame;
+  for (const AudioBuffer& buffer : Buffers(slice.audio.List())) {
+    const auto* sample = static_cast<const Float32*>(buffer.data);
+    for (size_t i = 0; i < size_t{frames} * buffer.numberChannels; ++i) {
+      if (IsFiniteSample(sample[i])) continue;
+      const size_t frame = i / buffer.numberChannels;
+      for (AudioBuffer& to : Buffers(output)) {
+        std::memset(static_cast<UInt8*>(to.data) + frame * bytesPerFrame, 0, bytesPerFrame);
+      }
+    }
+  }
+}
+
 void ScheduledSlicePlayer::CopySlice(ScheduledSlice& slice, UInt32 sliceOffset, AudioBufferList& output, UInt32 offset,
                                      UInt32 frames) const {
   const UInt32 bytesPerFrame = mFormat.bytesPerFrame;
@@ -230,6 +252,7 @@ void ScheduledSlicePlayer::CopySlice(ScheduledSlice& slice, UInt32 sliceOffset, 
       case ScheduledSliceAllocator::kConverted:
         isWritten = AudioConverterConvertComplexBuffer(slice.allocator.Converter(), frames, &slice.audio.List(),
                                                        &output) == kNoError;
+        if (isWritten) SilenceNonNumbers(slice, output, frames);
         break;
       case ScheduledSliceAllocator::kImpossible:
         break;

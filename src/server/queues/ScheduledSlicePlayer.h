@@ -71,6 +71,7 @@ class ScheduledSlicePlayer {
   void FadeIn(AudioBufferList& output, UInt32 offset, UInt32 frames);
   void Silence(AudioBufferList& output, UInt32 offset, UInt32 frames) const;
   bool HandOver(const ScheduledSlice& slice, UInt32 sliceOffset, AudioBufferList& output, UInt32 frames) const;
+  void SilenceNonNumbers(const ScheduledSlice& slice, AudioBufferList& output, UInt32 frames) const;
   void CopySlice(ScheduledSlice& slice, UInt32 sliceOffset, AudioBufferList& output, UInt32 offset,
                  UInt32 frames) const;
 

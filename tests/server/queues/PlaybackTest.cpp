@@ -325,6 +325,22 @@ TEST(QueuePlaybackTest, ConvertsToTheNodesSamplesInTheCycle) {
   EXPECT_EQ(Part(Sound(rig.node->heard), 0, samples.size()), samples);
 }
 
+TEST(QueuePlaybackTest, IsSilentWhereSamplesAreNoNumbers) {
+  constexpr Float32 kNaN = std::numeric_limits<Float32>::quiet_NaN(),
+                    kInfinity = std::numeric_limits<Float32>::infinity();
+  QueueRig rig(HvStreamBasicDescription(44100, HvStreamBasicDescription::kFloat32, 2, true));
+  std::vector<Float32> samples(2 * 1000, 0.25f);
+  for (size_t i = 10; i < samples.size(); i += 7) samples[i] = i % 3 == 0 ? kNaN : i % 3 == 1 ? kInfinity : -kInfinity;
+  rig.Enqueue(samples.data(), static_cast<UInt32>(samples.size() * sizeof samples[0]));
+  rig.Start();
+  rig.Step(4);
+  const Samples heard = Sound(rig.node->heard);
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const bool isSound = std::isfinite(samples[i]) && std::isfinite(samples[i ^ 1]);  // the whole frame
+    ASSERT_EQ(heard[i], isSound ? 8192 : 0) << i;
+  }
+}
+
 TEST(QueuePlaybackTest, FollowsSystemSoundsToADeviceWithOtherSamples) {
   const HvStreamBasicDescription swapped(44100, kFormatID_LinearPCM, 4, 1, 4, 2, 16,
                                          kStreamFormat_SignedInteger | kStreamFormat_Packed | kStreamFormat_BigEndian);
