@@ -70,7 +70,7 @@ ThreadQueue::ThreadQueue(const char* label) {
   fcntl(ends[1], F_SETFL, O_NONBLOCK);  // a full pipe calls, too
   const auto calls = std::make_shared<Descriptor>(ends[0]);
   std::thread([calls, work = mWork, name = std::string(label)] {
-    SetCurrentThreadName(name.c_str());
+    BeginOwnThread(name.c_str());
     SetThreadPolicy(CurrentThread(), {});
     char heard[64];
     while (read(calls->Get(), heard, sizeof heard) != 0) {

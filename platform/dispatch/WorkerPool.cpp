@@ -36,7 +36,7 @@ void WorkerPool::AddWorker() {
 }
 
 void WorkerPool::Work() {
-  SetCurrentThreadName("dispatch worker");
+  BeginOwnThread("dispatch worker");
   SetThreadPolicy(CurrentThread(), {});
   std::unique_lock lock(mMutex);
   while (true) {

@@ -79,7 +79,7 @@ Float64 DeviceCycles::NextOutput() const {
 }
 
 void DeviceCycles::Run() {
-  SetCurrentThreadName("audio device");
+  BeginOwnThread("audio device");
   mThreadID = CurrentThread();
   const FlushDenormals flush;
   while (true) {

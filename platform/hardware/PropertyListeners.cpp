@@ -66,7 +66,7 @@ bool PropertyListeners::Remove(HardwareObject object, const AudioObjectPropertyA
 }
 
 void PropertyListeners::Run() {
-  SetCurrentThreadName("audio hardware notices");
+  BeginOwnThread("audio hardware notices");
   while (true) {
     const int posts = mPosts;
     std::vector<std::weak_ptr<HardwareChanges>> watched;

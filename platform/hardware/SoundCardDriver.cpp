@@ -115,7 +115,7 @@ void SoundCardDriver::TakeFoundCard() {
 }
 
 void SoundCardDriver::FindCards() {
-  SetCurrentThreadName("sound card finder");
+  BeginOwnThread("sound card finder");
   const DeviceSetup setup = FirstSetup();
   while (true) {
     dispatch_semaphore_wait(mCardIsLost);

@@ -105,7 +105,7 @@ bool MIDIScheduler::Send(MIDISysexSendRequest& request) {
 
 void MIDIScheduler::Run() {
   mThread = CurrentThread();
-  SetCurrentThreadName("MIDI delivery");
+  BeginOwnThread("MIDI delivery");
   SetThreadPolicy(CurrentThread(), {.priority = kThreadPriorityHighest, .fixed = true});
   for (;;) {
     TakeNew();

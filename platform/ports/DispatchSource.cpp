@@ -21,7 +21,7 @@ class PortMonitor {
     std::call_once(mStarted, [this] {
       mLoop->Add(std::make_shared<SignalledSource>([] {}), RunLoop::kDefaultMode);  // something to wait for
       std::thread([loop = mLoop] {
-        SetCurrentThreadName("port monitor");
+        BeginOwnThread("port monitor");
         SetThreadPolicy(CurrentThread(), {});
         while (true) loop->Run(RunLoop::kDefaultMode, 1e9);
       }).detach();

@@ -63,7 +63,7 @@ class Watcher {
 
  private:
   void Run() {
-    SetCurrentThreadName("notices");
+    BeginOwnThread("notices");
     alignas(inotify_event) char events[16 * (sizeof(inotify_event) + NAME_MAX + 1)];
     while (true) {
       const ssize_t size = read(mEvents.Get(), events, sizeof events);
