@@ -49,6 +49,8 @@ class AudioQueueObject final : public AQIONodeClient,
   /// Decodes so many frames ahead, or a quarter of a second for 0. Returns how many there are.
   UInt32 Prime(UInt32 frames);
   void Start(const XAudioTimeStamp& startTime);
+  /// Has the queue fade out, for whoever is going to pause, stop or dispose of several: they then wait together.
+  void BeginFadeOut();
   void BeginPause(bool forInterruption);
   void EndPause(const XAudioTimeStamp& time, bool forInterruption);
   enum StopState { kStopQueued, kStoppedBefore, kStopped };
@@ -223,6 +225,8 @@ class AudioQueueObject final : public AQIONodeClient,
   void BeginRunning();
   XAudioTimeStamp NodeTimeOfStart(const XAudioTimeStamp& startTime) const;
   void StopAndTell();
+  /// Returns when the queue is not heard any more. It still has its sound.
+  void FadeOut();
   /// Pauses after the frames of the last cycle.
   void HoldPosition();
   void StopFromPause();

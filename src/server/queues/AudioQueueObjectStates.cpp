@@ -199,10 +199,22 @@ XAudioTimeStamp AudioQueueObject::NodeTimeOfStart(const XAudioTimeStamp& startTi
   return Sane(start);
 }
 
+void AudioQueueObject::BeginFadeOut() {
+  if (isRunning && !isInput && !mIsPaused) Node().SetSilent(*this, true);
+}
+
+void AudioQueueObject::FadeOut() {
+  BeginFadeOut();
+  if (isRunning) Node().AwaitSilence(*this);
+}
+
 void AudioQueueObject::BeginPause(bool forInterruption) {
   if (!forInterruption) mIsPausedByClient = mIsStarted;
   const bool pauses = ActionOf(QueueCall::kPause, State()) == QueueAction::kPause;
-  if (pauses) HoldPosition();
+  if (pauses) {
+    FadeOut();
+    HoldPosition();
+  }
   if (pauses && isInput) {
     const ConverterHold hold(*this);
     mEncoder.NotePause(mPausePosition);
@@ -280,10 +292,13 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
     resumeTime = mClock.LastCycle() + 2 * SInt64{Node().GetIOCycleSizeFrames()};
   }
   resumeTime = Sane(AtSampleTime(resumeTime)).sampleTime;
-  const IOHold io(*this);
-  mClock.SetAnchor(resumeTime - mPausePosition);
-  if (!isInput) Converter()->Player()->Start(AtSampleTime(mClock.Anchor()), mPausePosition);
-  mIsPaused = false;
+  {
+    const IOHold io(*this);
+    mClock.SetAnchor(resumeTime - mPausePosition);
+    if (!isInput) Converter()->Player()->Start(AtSampleTime(mClock.Anchor()), mPausePosition);
+    mIsPaused = false;
+  }
+  Node().SetSilent(*this, false);
 }
 
 AudioQueueObject::StopState AudioQueueObject::Stop(bool immediate) {
@@ -299,6 +314,7 @@ AudioQueueObject::StopState AudioQueueObject::Stop(bool immediate) {
     return kStopQueued;
   }
 
+  FadeOut();
   const bool wasStarted = mIsStarted.exchange(false);
   mIsPaused = mIsPausedByClient = false;
   ++mPauses;

@@ -26,25 +26,78 @@ TEST_F(QueueServerRig, PlaysAQueueBitForBit) {
 
 TEST_F(QueueServerRig, GoesOnAfterAPauseWithTheNextSample) {
   PlayerQueue queue;
-  const Samples samples = Noise(2 * 20000);
+  const Samples samples = Noise(2 * 40000);
   queue.Enqueue(samples);
   ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
   device.Step(7);
-  EXPECT_EQ(AudioQueuePause(queue.ref), 0);
+  EXPECT_EQ(device.StepUntilReturned([&] { return AudioQueuePause(queue.ref); }), 0);
   AudioTimeStamp paused{}, later{};
   EXPECT_EQ(AudioQueueGetCurrentTime(queue.ref, 0, &paused, nullptr), 0);
-  Samples heard = Sound(device.Output<SInt16>());
   device.Step(20);
   EXPECT_EQ(AudioQueueGetCurrentTime(queue.ref, 0, &later, nullptr), 0);
   EXPECT_EQ(paused.sampleTime, later.sampleTime);
-  EXPECT_EQ(paused.sampleTime, heard.size() / 2);
 
   device.ForgetOutput();
   ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
   device.Step(40);
-  const Samples rest = Sound(device.Output<SInt16>());
-  heard.insert(heard.end(), rest.begin(), rest.end());
-  EXPECT_EQ(Part(heard, 0, samples.size()), samples);
+  const Samples heard = device.Output<SInt16>();
+  constexpr size_t kGlide = 2 * 5000;
+  const auto position = static_cast<size_t>(2 * paused.sampleTime);
+  const Samples afterGlide = Part(samples, position + kGlide, 2000);
+  const auto found = std::search(heard.begin(), heard.end(), afterGlide.begin(), afterGlide.end());
+  ASSERT_NE(found, heard.end());
+  const auto start = static_cast<size_t>(found - heard.begin()) - kGlide;
+  EXPECT_THAT(Part(heard, 0, start), Each(0));
+  EXPECT_THAT(Part(heard, start, 2 * 100), testing::Contains(testing::Ne(0)));
+}
+
+/// Alone a queue is heard past the mixers, which take it over for a glide. Some cycles are shorter than one.
+TEST_F(QueueServerRig, NothingCutsTheWave) {
+  constexpr SInt16 kLevel = 10000;
+  struct Case {
+    const char* name;
+    std::function<OSStatus(AudioQueueRef)> call;
+    SInt16 level;  // afterwards
+  };
+  const Case cases[] = {
+      {"pause", AudioQueuePause, 0},
+      {"resume", [](AudioQueueRef queue) { return AudioQueueStart(queue, nullptr); }, kLevel},
+      {"pause again", AudioQueuePause, 0},
+      {"resume later",
+       [&](AudioQueueRef queue) {
+         AudioTimeStamp soon{};
+         AudioQueueDeviceGetCurrentTime(queue, &soon);
+         soon.sampleTime += 1000.0;
+         soon.flags = kAudioTimeStamp_SampleTimeValid;
+         return AudioQueueStart(queue, &soon);
+       },
+       kLevel},
+      {"stop", [](AudioQueueRef queue) { return AudioQueueStop(queue, true); }, 0},
+  };
+  for (const UInt32 cycle : {512, 64}) {
+    device.SetBufferFrames(cycle);
+    for (const bool isAlone : {true, false}) {
+      PlayerQueue queue, other;
+      queue.Enqueue(Samples(2 * 200000, kLevel));
+      other.Enqueue(Samples(2 * 200000, 0));
+      for (AudioQueueRef each : {queue.ref, isAlone ? queue.ref : other.ref}) {
+        ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(each, nullptr); }), 0);
+      }
+      for (const Case& one : cases) {
+        SCOPED_TRACE(std::string(one.name) + (isAlone ? ", alone, " : ", ") + std::to_string(cycle));
+        device.Step(10000 / cycle);
+        device.ForgetOutput();
+        ASSERT_EQ(device.StepUntilReturned([&] { return one.call(queue.ref); }), 0);
+        device.Step(6000 / cycle);
+        const Samples heard = device.Output<SInt16>();
+        EXPECT_NEAR(heard.back(), one.level, 1);
+        int highest = 0;
+        for (size_t i = 2; i < heard.size(); ++i) highest = std::max(highest, std::abs(heard[i] - heard[i - 2]));
+        EXPECT_LE(highest, kLevel / 100);
+      }
+      device.StepUntilReturned([&] { return AudioQueueStop(other.ref, true); });
+    }
+  }
 }
 
 TEST_F(QueueServerRig, FadesAnInterruptedProcessOutAndInAgain) {
@@ -262,9 +315,9 @@ TEST_F(QueueServerThreads, HandsEachBufferOfAnotherProcessBackOnce) {
   EXPECT_EQ(device.StepUntilReturned([&] { return application.Wait(); }), 0);
 }
 
-PEER(EightPlayers) {
+PEER(Players) {
   std::vector<std::unique_ptr<PlayerQueue>> queues;
-  for (int i = 0; i < 8; ++i) {
+  for (int i = 0; i < std::stoi(argument); ++i) {
     auto& queue = *queues.emplace_back(std::make_unique<PlayerQueue>());
     queue.Enqueue(Samples(2 * 44100 * 20, 0));
     if (AudioQueueStart(queue.ref, nullptr) != 0) return 1;
@@ -289,7 +342,7 @@ TEST_F(QueueServerThreads, OutlivesAClientThatIsKilled) {
   const Samples samples = Noise(2 * 44100 * 2);
   own.Enqueue(samples);
   device.SetClock(TestDevice::Clock::kHost);
-  Peer client("EightPlayers");
+  Peer client("Players", "8");
   ASSERT_EQ(client.Hear(), "plays");
   EXPECT_EQ(SharedBlocks(), 9u);
   ASSERT_EQ(AudioQueueStart(own.ref, nullptr), 0);
@@ -300,6 +353,51 @@ TEST_F(QueueServerThreads, OutlivesAClientThatIsKilled) {
   EXPECT_TRUE(Eventually([&] { return !own.Returned().empty(); }));
   device.SetClock(TestDevice::Clock::kStepped);
   EXPECT_EQ(Part(Sound(device.Output<SInt16>()), 0, samples.size()), samples);
+}
+
+/// Asks for something whenever it is told to, and says when it has the answer.
+PEER(Asker) {
+  PlayerQueue queue;
+  puts("ready");
+  fflush(stdout);
+  while (getchar() == '\n') {
+    Float32 volume;
+    if (AudioQueueGetParameter(queue.ref, kQueueParameter_Volume, &volume) != 0) return 1;
+    puts("answered");
+    fflush(stdout);
+  }
+  return 0;
+}
+
+/// A start waits for a cycle, which does not come here before the others have been answered.
+TEST_F(QueueServerThreads, AnswersWhileSomebodyStarts) {
+  Peer asker("Asker");
+  ASSERT_EQ(asker.Hear(), "ready");
+  Peer player("Players", "1");
+  ASSERT_TRUE(Eventually([&] { return device.IsRunning(); }));
+  for (int i = 0; i < 3; ++i) {
+    asker.Tell("");
+    EXPECT_EQ(asker.Hear(), "answered");
+  }
+  EXPECT_EQ(device.StepUntilReturned([&] { return player.Hear(); }), "plays");
+}
+
+TEST_F(QueueServerThreads, AnswersWhileTheQueuesOfTheDeadEnd) {
+  constexpr size_t kQueues = 50;
+  Peer asker("Asker");
+  ASSERT_EQ(asker.Hear(), "ready");
+  device.SetClock(TestDevice::Clock::kHost);
+  Peer players("Players", std::to_string(kQueues));
+  ASSERT_EQ(players.Hear(), "plays");
+  players.Kill();
+  bool hasAnsweredMeanwhile = false;
+  for (size_t left = kQueues; left > 0; left = SharedBlocks()) {
+    asker.Tell("");
+    EXPECT_EQ(asker.Hear(), "answered");
+    hasAnsweredMeanwhile |= left < kQueues && SharedBlocks() > 0;
+  }
+  EXPECT_TRUE(hasAnsweredMeanwhile);
+  device.SetClock(TestDevice::Clock::kStepped);
 }
 
 }  // namespace
