@@ -5,8 +5,8 @@
 #include <iostream>
 
 #include "Sonorix/AudioUnit.h"
-#include "server/queues/QueueServerRig.h"
 #include "server/common/SessionCallbacks.h"
+#include "server/queues/QueueServerRig.h"
 #include "support/EchoEngine.h"
 #include "units/io/RIOServer.h"
 #include "units/io/RemoteIOProtocol.h"
@@ -209,6 +209,55 @@ TEST_F(RemoteIOUnit, StoppedApplicationsDoNotStopTheOthers) {
   bool playsOn = false;
   while (!playsOn && std::chrono::steady_clock::now() < end) playsOn = isPlaying();
   EXPECT_TRUE(playsOn);
+}
+
+/// Its callback lasts for several cycles. Everybody else is heard in each of them, voices too, and nobody writes into
+/// the memory that it reads. What it gives in the end comes too late for any cycle.
+TEST_F(RemoteIOUnit, SlowApplicationSilencesNobodyElse) {
+  for (const OSType other : {kUnitSubtype_RemoteIO, kUnitSubtype_VoiceIO}) {
+    Application slow("io"), playing("o", other);
+    slow.step = 0;
+    std::atomic<bool> isSlow{false}, isBack{false};
+    std::promise<void> release;
+    bool hasKeptInput = false;
+    slow.onPlay = [&] {
+      slow.step = 0;
+      if (!isSlow.exchange(false)) return;
+      AudioBufferList input{1, {{2, 0, nullptr}}};
+      const AudioTimeStamp time{.flags = kAudioTimeStamp_SampleTimeValid};
+      EXPECT_EQ(AudioUnitRender(slow, nullptr, &time, 1, kFrames, &input), 0);
+      const auto* samples = static_cast<const SInt16*>(input.buffers[0].data);
+      const Samples before(samples, samples + 2 * kFrames);
+      release.get_future().wait();
+      hasKeptInput = std::equal(before.begin(), before.end(), samples);
+      slow.step = 16;  // loud, and silent again at the end of the cycle
+      isBack = true;
+    };
+    for (const Application* application : {&slow, &playing}) {
+      ASSERT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(*application); }), 0);
+    }
+    const auto hearsEachCycle = [&](UInt32 cycles) {
+      device.ForgetOutput();
+      device.Step(cycles);
+      const Samples heard = device.Output<SInt16>();
+      for (UInt32 i = 0; i < cycles; ++i) {
+        const Samples cycle = Part(heard, i * 2 * kFrames, 2 * kFrames);
+        if (Sound(cycle).size() < kFrames) return false;
+      }
+      return true;
+    };
+    ASSERT_TRUE(Eventually([&] { return hearsEachCycle(2); }));  // the device adapts to a voice
+    isSlow = true;
+    EXPECT_TRUE(hearsEachCycle(4)) << other;
+    release.set_value();
+    EXPECT_TRUE(Eventually([&] { return isBack.load(); }));
+    EXPECT_TRUE(hasKeptInput);
+    EXPECT_TRUE(hearsEachCycle(2));
+    if (other == kUnitSubtype_RemoteIO) ExpectCounter(2 * kFrames);
+    for (const Application* application : {&slow, &playing}) {
+      device.StepUntilReturned([&] { return AudioOutputUnitStop(*application); });
+    }
+  }
 }
 
 /// The host's part, as the server asks it.
