@@ -358,6 +358,6 @@ bool AURemoteIO::RenderOutput(const RemoteIOCallbacks::PerformIO::In& cycle) {
 }
 
 OSStatus AURemoteIO::RenderBus(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames) {
-  if (bus == kInputBus && mHelper.NeedsRateConversion()) return mHelper.RenderBus();
+  if (bus == kInputBus && mHelper.NeedsRateConversion()) return mHelper.RenderBus(frames);
   return AUGenericOutput::RenderBus(ioActionFlags, timeStamp, bus, frames);
 }
