@@ -29,6 +29,7 @@ class AURemoteIO : public AUGenericOutput {
 
   mach_port_t CallbackPort() const { return mCallbacks.GetMachPort(); }
   void ServerDied(SInt32 processID);
+  void StopWithoutServer();
   void IOFormatsChanged(UInt32 serial, const RemoteIO::IOFormats& formats);
 
   /// One cycle, on the I/O thread. True when the output's memory holds sound.
@@ -81,7 +82,10 @@ class AURemoteIO : public AUGenericOutput {
   void ChangeHardwareFormat(Side& side, const HvStreamBasicDescription& format,
                             const AQIOCompressedInputParams& limits);
   void UseNewFormats(const RemoteIO::IOFormats& formats);
+  template <class Change>
+  OSStatus ChangeInTurn(Change&& change);
   void StartIO();
+  void StopIO();
 
   bool IsInput(const Side& side) const { return &side == &mInput; }
   AUIOElement& HardwareElement(const Side& side);

@@ -39,6 +39,12 @@ class Application {
 
   operator AudioUnit() const { return mUnit; }
 
+  bool IsRunning() const {
+    UInt32 isRunning = 0, size = sizeof isRunning;
+    EXPECT_EQ(AudioUnitGetProperty(mUnit, kUnitProperty_IsRunning, kUnitScope_Global, 0, &isRunning, &size), 0);
+    return isRunning != 0;
+  }
+
   std::function<void()> onPlay = [] {};
   SInt16 step = 1;                  // of the counter; 0 is silence
   std::atomic<UInt32> played{0};    // frames
@@ -351,6 +357,28 @@ TEST_F(RemoteIOUnit, CallbackMayStopItsUnitButNotSetItUp) {
   EXPECT_GT(application.played, 2 * kFrames);
 }
 
+TEST_F(RemoteIOUnit, RunsOnWhenItsCallbackWaitsForWhoStopsIt) {
+  Application application("o");
+  std::mutex lock;
+  application.onPlay = [&] { const std::lock_guard guard(lock); };
+  const auto stop = [&] { return device.StepUntilReturned([&] { return AudioOutputUnitStop(application); }); };
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
+  device.Step(2);
+  {
+    const std::lock_guard guard(lock);
+    EXPECT_EQ(stop(), kUnitError_CannotDoInCurrentContext);
+  }
+  EXPECT_TRUE(application.IsRunning());
+  const UInt32 played = application.played;
+  EXPECT_TRUE(Eventually([&] {
+    device.ForgetOutput();
+    device.Step(2);
+    return application.played > played + 2 * kFrames && !Sound(device.Output<SInt16>()).empty();
+  }));
+  EXPECT_EQ(stop(), 0);
+  EXPECT_FALSE(application.IsRunning());
+}
+
 TEST_F(RemoteIOUnit, SidesHaveTheirProperties) {
   Application application("io");
   const auto levels = [&](UInt32 scope, UInt32 element) {
@@ -463,7 +491,18 @@ TEST(RemoteIOServer, UnitsGoOnWithTheNextServer) {
   Application old("o"), unused("o");
   EXPECT_EQ(AudioOutputUnitStart(old), 0);
   EXPECT_TRUE(Eventually([&] { return old.played > 0; }));
+
+  // Whoever hears of the end may dispose of the unit.
+  auto shortLived = std::make_unique<Application>("o");
+  EXPECT_EQ(AudioOutputUnitStart(*shortLived), 0);
+  static std::atomic<Application*> sDisposed;
+  sDisposed = shortLived.release();
+  const AudioUnitPropertyListener dispose = [](void*, AudioUnit, UInt32, UInt32, UInt32) {
+    delete sDisposed.exchange(nullptr);
+  };
+  EXPECT_EQ(AudioUnitAddPropertyListener(*sDisposed, kUnitProperty_IsRunning, dispose, nullptr), 0);
   server.reset();
+  EXPECT_TRUE(Eventually([&] { return !sDisposed.load() && !old.IsRunning(); }));
   EXPECT_NE(AudioOutputUnitStart(unused), 0);
 
   server.emplace("MediaServer");
