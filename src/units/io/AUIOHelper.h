@@ -14,6 +14,9 @@ class AUIOHelper {
   void SetInputAvailableCallback(const AURenderCallbackRecord& callback) { mInputAvailable = callback; }
   const AURenderCallbackRecord& GetInputAvailableCallback() const { return mInputAvailable; }
 
+  /// With the unit: nothing is left of what was recorded before.
+  void Reset() { mWaiting.Clear(); }
+
   /// From the I/O thread. The buffers stay valid until the input callback of this cycle has returned. A cycle that
   /// meets a change of the unit is lost.
   void NotifyInputAvailable(const AudioTimeStamp& timeStamp, UInt32 frames, const AudioBufferList& captured);

@@ -154,6 +154,11 @@ void AURemoteIO::Cleanup() {
   mInput.buffer.Free();
 }
 
+void AURemoteIO::Reset(UInt32 scope, UInt32 element) {
+  AUGenericOutput::Reset(scope, element);
+  mHelper.Reset();
+}
+
 // Starting and stopping
 
 bool AURemoteIO::IsInCycle() const { return mToken->IsInCycle(); }

@@ -18,6 +18,7 @@ class AURemoteIO : public AUGenericOutput {
 
   void Initialize() override;
   void Cleanup() override;
+  void Reset(UInt32 scope, UInt32 element) override;
   void Start() override;
   void Stop() override;
   OSStatus RenderBus(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames) override;
