@@ -198,6 +198,7 @@ OSStatus AQMEDevice::AddRunningClient(AQIONodeClient& client, bool waitForFirstC
   }
   client.isRunning = true;
   ++mRunningClients;
+  if (client.preparesOutput) PublishPreparingPlayers();
 
   OSStatus status = kNoError;
   if (MixerChannel* const channel = ChannelOf(client)) {
@@ -231,6 +232,7 @@ void AQMEDevice::StopClient(AQIONodeClient& client, bool awaitCycle, bool immedi
     channel->SetSilent(false);
   }
   client.isRunning = false;
+  if (client.preparesOutput) PublishPreparingPlayers();
   mIOUnit->AwaitCycleEnd();
   ApplyDucking();
   EvaluateGraphForOptimizations();

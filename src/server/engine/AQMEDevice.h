@@ -86,7 +86,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
     const UInt32 frames = mIOUnit->GetIOCycleSizeFrames();
     return frames != 0 ? frames : AQIONode::GetIOCycleSizeFrames();
   }
-  UInt32 GetIOCycleNumber() const override { return mIOUnit->CycleNumber(); }
+  UInt64 GetIOCycleStart() const override { return mIOUnit->CycleStart(); }
   UInt32 GetOutputLatencySamples() override { return mIOUnit->GetOutputLatencySamples(); }
 
   /// Forgets what the graphs' filters have heard.
@@ -196,6 +196,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   void StopWhenIdle();
   void SwitchToDevice(AudioDeviceID device);
 
+  void PublishPreparingPlayers();
   bool RenderOutput(UInt32 frames, AudioBufferList& buffers, const AudioTimeStamp& time);
   bool TakesFastPath(const OutputPlan& plan);
 
@@ -228,6 +229,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   std::unique_ptr<PellAQIONodeClient> mSecondaryClient;
 
   Published<OutputPlan> mPlan;
+  Published<std::vector<AQIONodeClient*>> mPreparingPlayers;  // those that run
   const std::shared_ptr<DeferredWork> mDeferredWork;
 
   // The I/O thread's own.

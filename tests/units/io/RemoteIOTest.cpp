@@ -5,8 +5,8 @@
 #include <iostream>
 
 #include "Sonorix/AudioUnit.h"
-#include "server/queues/QueueServerRig.h"
 #include "server/common/SessionCallbacks.h"
+#include "server/queues/QueueServerRig.h"
 #include "support/EchoEngine.h"
 #include "units/io/RIOServer.h"
 #include "units/io/RemoteIOProtocol.h"
@@ -38,6 +38,12 @@ class Application {
   Application& operator=(const Application&) = delete;
 
   operator AudioUnit() const { return mUnit; }
+
+  bool IsRunning() const {
+    UInt32 isRunning = 0, size = sizeof isRunning;
+    EXPECT_EQ(AudioUnitGetProperty(mUnit, kUnitProperty_IsRunning, kUnitScope_Global, 0, &isRunning, &size), 0);
+    return isRunning != 0;
+  }
 
   std::function<void()> onPlay = [] {};
   SInt16 step = 1;                  // of the counter; 0 is silence
@@ -211,6 +217,55 @@ TEST_F(RemoteIOUnit, StoppedApplicationsDoNotStopTheOthers) {
   EXPECT_TRUE(playsOn);
 }
 
+/// Its callback lasts for several cycles. Everybody else is heard in each of them, voices too, and nobody writes into
+/// the memory that it reads. What it gives in the end comes too late for any cycle.
+TEST_F(RemoteIOUnit, SlowApplicationSilencesNobodyElse) {
+  for (const OSType other : {kUnitSubtype_RemoteIO, kUnitSubtype_VoiceIO}) {
+    Application slow("io"), playing("o", other);
+    slow.step = 0;
+    std::atomic<bool> isSlow{false}, isBack{false};
+    std::promise<void> release;
+    bool hasKeptInput = false;
+    slow.onPlay = [&] {
+      slow.step = 0;
+      if (!isSlow.exchange(false)) return;
+      AudioBufferList input{1, {{2, 0, nullptr}}};
+      const AudioTimeStamp time{.flags = kAudioTimeStamp_SampleTimeValid};
+      EXPECT_EQ(AudioUnitRender(slow, nullptr, &time, 1, kFrames, &input), 0);
+      const auto* samples = static_cast<const SInt16*>(input.buffers[0].data);
+      const Samples before(samples, samples + 2 * kFrames);
+      release.get_future().wait();
+      hasKeptInput = std::equal(before.begin(), before.end(), samples);
+      slow.step = 16;  // loud, and silent again at the end of the cycle
+      isBack = true;
+    };
+    for (const Application* application : {&slow, &playing}) {
+      ASSERT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(*application); }), 0);
+    }
+    const auto hearsEachCycle = [&](UInt32 cycles) {
+      device.ForgetOutput();
+      device.Step(cycles);
+      const Samples heard = device.Output<SInt16>();
+      for (UInt32 i = 0; i < cycles; ++i) {
+        const Samples cycle = Part(heard, i * 2 * kFrames, 2 * kFrames);
+        if (Sound(cycle).size() < kFrames) return false;
+      }
+      return true;
+    };
+    ASSERT_TRUE(Eventually([&] { return hearsEachCycle(2); }));  // the device adapts to a voice
+    isSlow = true;
+    EXPECT_TRUE(hearsEachCycle(4)) << other;
+    release.set_value();
+    EXPECT_TRUE(Eventually([&] { return isBack.load(); }));
+    EXPECT_TRUE(hasKeptInput);
+    EXPECT_TRUE(hearsEachCycle(2));
+    if (other == kUnitSubtype_RemoteIO) ExpectCounter(2 * kFrames);
+    for (const Application* application : {&slow, &playing}) {
+      device.StepUntilReturned([&] { return AudioOutputUnitStop(*application); });
+    }
+  }
+}
+
 /// The host's part, as the server asks it.
 struct Host {
   struct Report {
@@ -300,6 +355,28 @@ TEST_F(RemoteIOUnit, CallbackMayStopItsUnitButNotSetItUp) {
   EXPECT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
   device.Step(4);
   EXPECT_GT(application.played, 2 * kFrames);
+}
+
+TEST_F(RemoteIOUnit, RunsOnWhenItsCallbackWaitsForWhoStopsIt) {
+  Application application("o");
+  std::mutex lock;
+  application.onPlay = [&] { const std::lock_guard guard(lock); };
+  const auto stop = [&] { return device.StepUntilReturned([&] { return AudioOutputUnitStop(application); }); };
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
+  device.Step(2);
+  {
+    const std::lock_guard guard(lock);
+    EXPECT_EQ(stop(), kUnitError_CannotDoInCurrentContext);
+  }
+  EXPECT_TRUE(application.IsRunning());
+  const UInt32 played = application.played;
+  EXPECT_TRUE(Eventually([&] {
+    device.ForgetOutput();
+    device.Step(2);
+    return application.played > played + 2 * kFrames && !Sound(device.Output<SInt16>()).empty();
+  }));
+  EXPECT_EQ(stop(), 0);
+  EXPECT_FALSE(application.IsRunning());
 }
 
 TEST_F(RemoteIOUnit, SidesHaveTheirProperties) {
@@ -414,7 +491,18 @@ TEST(RemoteIOServer, UnitsGoOnWithTheNextServer) {
   Application old("o"), unused("o");
   EXPECT_EQ(AudioOutputUnitStart(old), 0);
   EXPECT_TRUE(Eventually([&] { return old.played > 0; }));
+
+  // Whoever hears of the end may dispose of the unit.
+  auto shortLived = std::make_unique<Application>("o");
+  EXPECT_EQ(AudioOutputUnitStart(*shortLived), 0);
+  static std::atomic<Application*> sDisposed;
+  sDisposed = shortLived.release();
+  const AudioUnitPropertyListener dispose = [](void*, AudioUnit, UInt32, UInt32, UInt32) {
+    delete sDisposed.exchange(nullptr);
+  };
+  EXPECT_EQ(AudioUnitAddPropertyListener(*sDisposed, kUnitProperty_IsRunning, dispose, nullptr), 0);
   server.reset();
+  EXPECT_TRUE(Eventually([&] { return !sDisposed.load() && !old.IsRunning(); }));
   EXPECT_NE(AudioOutputUnitStart(unused), 0);
 
   server.emplace("MediaServer");
