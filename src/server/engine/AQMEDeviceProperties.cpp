@@ -101,7 +101,7 @@ OSStatus AQMEDevice::GetTimeCompressionRange(AQIONodeClient& client, AudioValueR
   return channel ? channel->GetTimeCompressionRange(outRange) : OSStatus{kQueueError_NoParameterTarget};
 }
 
-/// Players leave the conversion to the graphs, which go by the device.
+/// Players leave the conversion to the graphs, which always do their best.
 void AQMEDevice::SRCQualityChanged(AQIONodeClient& client) {
   const HvMutex::Locker lock(Mutex());
   if (BaseInputDispatcher* const dispatcher = DispatcherOf(client)) dispatcher->SRCQualityChanged();

@@ -71,19 +71,20 @@ TEST(Playback, PlayersOfAllFormats) {
     const char* name;
     PCM format;
     double expectedNoise;  // dB below the signal, at least
+    double frequency = 997;
   };
   const Case cases[] = {{"mono", PCM(44100, PCM::kInt16, 1, true), 80},
                         {"floats", PCM(44100, PCM::kFloat32, 2, false), 80},
                         {"fixed point", PCM(44100, PCM::kFixed824, 2, true), 80},
-                        {"48 kHz", PCM(48000, PCM::kInt16, 2, true), 50},
-                        {"8 kHz", PCM(8000, PCM::kInt16, 1, true), 30},
+                        {"48 kHz", PCM(48000, PCM::kInt16, 2, true), 75},
+                        {"48 kHz, a high tone", PCM(48000, PCM::kInt16, 2, true), 75, 10000},
+                        {"8 kHz", PCM(8000, PCM::kInt16, 1, true), 70},
                         {"six channels", PCM(44100, PCM::kFloat32, 6, false), 80}};
   SteppedNode stage;
   for (const Case& one : cases) {
     SCOPED_TRACE(one.name);
-    constexpr double kFrequency = 997;
     const auto tone = [&](SInt64 frame, UInt32 channel) {
-      const double phase = 2 * std::numbers::pi * kFrequency * frame / one.format.sampleRate;
+      const double phase = 2 * std::numbers::pi * one.frequency * frame / one.format.sampleRate;
       return static_cast<SInt16>(channel < 2 ? std::lround(16000 * std::sin(phase)) : 0);
     };
     Player player(tone, one.format);
@@ -96,7 +97,7 @@ TEST(Playback, PlayersOfAllFormats) {
     for (size_t side = 0; side < 2; ++side) {
       std::vector<double> heard;
       for (size_t i = side; i < output.size(); i += 2) heard.push_back(output[i]);
-      EXPECT_GT(SignalToNoise(heard, kFrequency / 44100), one.expectedNoise);
+      EXPECT_GT(SignalToNoise(heard, one.frequency / 44100), one.expectedNoise);
       EXPECT_NEAR(*std::ranges::max_element(heard), 16000, 800);
     }
     stage.Stop(player);
