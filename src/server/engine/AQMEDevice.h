@@ -171,7 +171,8 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   void SetClientIOFormat(AQIONodeClient& client);
   void AdaptOutput();
   void AdaptInput();
-  static HvAudioChannelLayout SurroundLayout(AudioDeviceID device, UInt32 deviceChannels);
+  static HvAudioChannelLayout SurroundLayout(AudioDeviceID device, UInt32 deviceChannels,
+                                             std::vector<UInt32>& outChannels);
   void ApplyMasterMixFormat();
   void ApplyBalanceToMixMaps();
 

@@ -105,4 +105,29 @@ TEST(Playback, PlayersOfAllFormats) {
   }
 }
 
+/// Each channel is heard from the loudspeaker of its number, past the device's channels that have none.
+TEST(Playback, SurroundSoundUsesTheChannelsWithLoudspeakers) {
+  constexpr UInt32 kChannels = 8;
+  constexpr UInt32 kLabels[kChannels] = {0, kChannelLabel_Left, kChannelLabel_Right, 0, 3, 4, 5, 6};
+  SteppedNode stage;
+  stage.device.SetStreams({TestDevice::PCMFormat(44100, kChannels)}, {TestDevice::PCMFormat()});
+  stage.device.SetChannelLabels({std::begin(kLabels), std::end(kLabels)});
+  stage.node.IO_AdaptToDevice(0);
+  const auto level = [](SInt64, UInt32 channel) { return static_cast<SInt16>(1000 * (channel + 1)); };
+  for (const UInt32 channels : {6u, 2u}) {
+    Player player(level, PCM(44100, PCM::kFixed824, channels, channels == 2));
+    ASSERT_EQ(stage.node.AddIOClient(player), 0);
+    ASSERT_EQ(stage.Start(player), 0);
+    stage.device.Step(20);
+    stage.device.ForgetOutput();
+    stage.device.Step();
+    const auto output = stage.device.Output<SInt16>();
+    for (UInt32 i = 0; i < kChannels; ++i) {
+      EXPECT_NEAR(output.at(i), kLabels[i] <= channels ? 1000 * kLabels[i] : 0, 2) << channels << ", " << i;
+    }
+    stage.Stop(player);
+    stage.node.RemoveIOClient(player);
+  }
+}
+
 }  // namespace
