@@ -209,7 +209,6 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
 
   std::vector<AQIONodeClient*> mClients;
   UInt32 mRunningClients = 0;
-  bool mIsReAdding = false;
   std::unique_ptr<VoicePath> mVoicePath;
   std::atomic<VoicePath*> mVoicePathForCycles{nullptr};
   AudioInputManager mInputManager;

@@ -41,7 +41,7 @@ HvStreamBasicDescription AQMEDevice::HardwareMixFormat(UInt32 channels, Float64 
 }
 
 HvStreamBasicDescription AQMEDevice::MixFormat(UInt32 channels, Float64 sampleRate) const {
-  if (MixEngineAlwaysFloat() || (mVoicePath && mVoicePath->HasClients())) {
+  if (MixEngineAlwaysFloat()) {
     return {sampleRate, HvStreamBasicDescription::kFloat32, channels, false};
   }
   return HardwareMixFormat(channels, sampleRate);

@@ -37,6 +37,9 @@ OSStatus AQMEDevice::SetParameters(AQIONodeClient& client, const XAudioTimeStamp
     return dispatcher->SetParameters(when, count, ids, values);
   }
   MixerChannel* const channel = ChannelOf(client);
+  if (!channel && mVoicePath && !when) {
+    return setAll([&](UInt32 id, Float32 value) { return mVoicePath->SetOutputParameter(client, id, value); });
+  }
   if (!channel) return kQueueError_NoParameterTarget;
   if (when && when->flags != 0) return channel->ScheduleParameters(*when, count, ids, values);
   return setAll([&](UInt32 id, Float32 value) { return channel->SetParameter(id, value); });
