@@ -209,10 +209,12 @@ void AQMEDevice::RemoveRunningClient(AQIONodeClient& client, bool awaitCycle) { 
 void AQMEDevice::StopClient(AQIONodeClient& client, bool awaitCycle, bool immediate) {
   const HvMutex::Locker lock(Mutex());
   if (!client.isRunning) return;
-  const bool fadesOut = awaitCycle && !immediate;
-  while (fadesOut && mVoicePath && mVoicePath->FadeOut(client) && AwaitIOCycle(true) && client.isRunning)
-    ;
-  if (!client.isRunning) return;  // without the lock others may have stopped it
+  if (mVoicePath && awaitCycle && !immediate) {
+    while (client.isRunning && mVoicePath->FadeOut(client)) {
+      if (!AwaitIOCycle(true)) break;
+    }
+    if (!client.isRunning) return;  // without the lock, others may have stopped it
+  }
   MixerChannel* channel = ChannelOf(client);
   if (channel && channel->IsConnected() && awaitCycle && !immediate && !IsOffline()) {
     channel->Graph().SilenceChannel(*channel);

@@ -31,7 +31,7 @@ class VoiceMix {
 
   void Begin() { mIsEnding = false; }
   /// Without a voice there is nothing left to do.
-  bool IsAtRest() const { return mOthersGain == 1; }
+  bool IsAtRest() const { return mOthersGain == 1 && mVoiceGain == 0; }
   /// Null: nobody speaks.
   void Apply(const Voice* voice, AudioBufferList& mix, const HvStreamBasicDescription& mixFormat, UInt32 frames);
 
