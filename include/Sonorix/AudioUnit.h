@@ -36,7 +36,8 @@ enum {
   kUnitSubtype_FormatConverter = 0x636F6E76,   /* 'conv': of the type with that name */
   kUnitSubtype_GenericOutput = 0x67656E72,     /* 'genr': an output unit that the application renders itself */
   kUnitSubtype_RemoteIO = 0x72696F63,          /* 'rioc': an output unit that plays and records */
-  kUnitSubtype_VoiceIO = 0x7670696F,           /* 'vpio': the same for talk, without echo */
+  kUnitSubtype_VoiceIO = 0x7670696F,           /* 'vpio': an output unit for talk, for which other sound steps back.
+                                                  It plays but does not record: initializing it with input gives 'para' */
   kUnitSubtype_MultiChannelMixer = 0x6D636D78, /* 'mcmx': a mixer unit with any number of inputs */
   kUnitSubtype_3DMixer = 0x3364656D,           /* '3dem': a mixer unit that places sounds round the listener */
   kUnitSubtype_Sampler = 0x73616D70,           /* 'samp': a music device that plays recorded sounds; see AUSampler.h */

@@ -110,7 +110,6 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   const HvStreamBasicDescription& InputFormat() const { return mInput.ioFormat; }
   const MixMaps& Maps() const { return mBalancedMaps; }
   const HvAudioChannelLayout& OutputLayout() const { return mOutputLayout; }
-  bool IsOutputHighQuality() const { return mOutput.isHighQuality; }
   /// Seconds from a cycle until it is heard.
   Float64 OutputLatency() const {
     return mDeviceSampleRate > 0 ? mIOUnit->GetOutputLatencySamples() / mDeviceSampleRate : 0;
@@ -174,7 +173,8 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   void SetClientIOFormat(AQIONodeClient& client);
   void AdaptOutput();
   void AdaptInput();
-  static HvAudioChannelLayout SurroundLayout(AudioDeviceID device, UInt32 deviceChannels);
+  static HvAudioChannelLayout SurroundLayout(AudioDeviceID device, UInt32 deviceChannels,
+                                             std::vector<UInt32>& outChannels);
   void ApplyMasterMixFormat();
   void ApplyBalanceToMixMaps();
 
@@ -212,7 +212,6 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
 
   std::vector<AQIONodeClient*> mClients;
   UInt32 mRunningClients = 0;
-  bool mIsReAdding = false;
   std::unique_ptr<VoicePath> mVoicePath;
   std::atomic<VoicePath*> mVoicePathForCycles{nullptr};
   AudioInputManager mInputManager;

@@ -39,6 +39,7 @@ UInt32 AQMEDevice::IO_PerformOutput(UInt32 frames, AudioBufferList& buffers, con
       for (AudioBuffer& buffer : Buffers(buffers)) std::memset(buffer.data, 0, buffer.dataByteSize);
     }
     hasOutput = true;
+    ++mProcessedChannels;
     voice->ProcessDownlinkAudio(buffers, frames, time);
   }
   StopWhenIdle();

@@ -48,6 +48,7 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
     mNode = manager.FindAQIONode(isInput, device);
     if (!mNode) return;
     ThrowIfError(mNode->AddIOClient(*this));
+    Fade(mFadeVolume, 0);
     CreateBuffer();
   }
   void Disconnect() {
@@ -65,6 +66,7 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
         return kNoError;
       });
     }
+    Fade(mFadeVolume, 0);
     if (status == kNoError) return;
     XLog::Log(3, "Error %s reconnecting RemoteIOClient", HvX4CCString(status).get());
     mNode->RemoveIOClient(*this);
@@ -80,6 +82,14 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
   void Stop() {
     // The mixer glides to silence, but not for somebody who has gone.
     if (mNode) mNode->RemoveRunningClient(*this, !mOwner.mHasEnded);
+  }
+
+  /// It stays like that wherever the side finds a place.
+  void Fade(Float32 volume, Float32 seconds) {
+    if (isInput || !mNode) return;
+    mFadeVolume = volume;
+    SetParameter(*mNode, *this, kQueueParameter_FadeRampTime, seconds);
+    SetParameter(*mNode, *this, kQueueParameter_FadeVolume, volume);
   }
 
   /// Null when there is no device.
@@ -102,9 +112,10 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
       const UInt32 channels = std::max(device.channelsPerFrame, mWish.channelsPerFrame);
       return {device.sampleRate, HvStreamBasicDescription::kInt16, channels, true};
     }
-    if (isInput) return mWish;
-    const Float64 rate = mWish.sampleRate > 0 ? mWish.sampleRate : device.sampleRate;
-    return {rate, HvStreamBasicDescription::kFloat32, 1, true};
+    HvStreamBasicDescription format = mWish;
+    if (!(format.sampleRate > 0)) format.sampleRate = device.sampleRate;
+    if (isInput) return format;
+    return {format.sampleRate, HvStreamBasicDescription::kFloat32, 1, true};
   }
   const HvAudioChannelLayout& GetChannelLayout() const override { return mLayout; }
   UInt32 GetTopologyFlags() const override { return mOwner.mIsVoice ? UInt32{kTopology_VoiceProcessing} : 0; }
@@ -196,6 +207,7 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
   RemoteIOClient& mOwner;
   HvStreamBasicDescription mWish;
   AQIONode* mNode = nullptr;
+  Float32 mFadeVolume = 1;
   const HvAudioChannelLayout mLayout;
   bool mHasOwnRate = false;  // not the device's
   // The I/O thread's own.
@@ -270,10 +282,7 @@ IOFormats RemoteIOClient::GetIOFormats() const {
 void RemoteIOClient::Start(mach_port_t ioPort) {
   Stop();
   mIOPort = PortReference(ioPort);
-  if (AQIONode* const node = mOutput->Node()) {
-    SetParameter(*node, *mOutput, kQueueParameter_FadeRampTime, 0);
-    SetParameter(*node, *mOutput, kQueueParameter_FadeVolume, 1);
-  }
+  mOutput->Fade(1, 0);
   Run();
 }
 
@@ -345,8 +354,7 @@ void RemoteIOClient::Resume() {
 
 bool RemoteIOClient::Fade(Float32 volume, Float32 seconds) {
   if (!mOutput->isRunning) return false;
-  SetParameter(*mOutput->Node(), *mOutput, kQueueParameter_FadeRampTime, seconds);
-  SetParameter(*mOutput->Node(), *mOutput, kQueueParameter_FadeVolume, volume);
+  mOutput->Fade(volume, seconds);
   return true;
 }
 

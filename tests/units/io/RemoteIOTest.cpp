@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <iostream>
 
+#include "Quillon/QLRunLoop.h"
 #include "Sonorix/AudioUnit.h"
 #include "server/common/SessionCallbacks.h"
 #include "server/queues/QueueServerRig.h"
@@ -537,7 +538,6 @@ TEST_F(RemoteIOUnit, VoiceIsHeardAndHearsWithAnEngine) {
   const auto stop = [&](const Application& application) {
     device.StepUntilReturned([&] { return AudioOutputUnitStop(application); });
   };
-  // The device adapts to the first call, and then it starts anew.
   const auto isCounter = [](const Samples& heard) {
     for (size_t i = 0; i < heard.size(); ++i) {
       const auto error = static_cast<SInt16>(heard[i] - heard[0] - SInt32(i / 2));
@@ -559,6 +559,10 @@ TEST_F(RemoteIOUnit, VoiceIsHeardAndHearsWithAnEngine) {
   EXPECT_EQ(start(Application("io", kUnitSubtype_VoiceIO)), StatusCC("para"));
   const EchoEngine engine;
   Application phone("io", kUnitSubtype_VoiceIO);
+  HvStreamBasicDescription microphone = Int16();
+  microphone.sampleRate = 0;  // the device's, as it is at first
+  EXPECT_EQ(
+      AudioUnitSetProperty(phone, kUnitProperty_StreamFormat, kUnitScope_Output, 1, &microphone, sizeof microphone), 0);
   ASSERT_EQ(start(phone), 0);
   EXPECT_TRUE(Eventually([&] {
     phone.recorded = phone.faults = 0;
@@ -566,6 +570,61 @@ TEST_F(RemoteIOUnit, VoiceIsHeardAndHearsWithAnEngine) {
     return phone.recorded >= 2 * kFrames && phone.faults == 0;
   }));
   stop(phone);
+}
+
+/// What the system does to the sound of a process holds for its voice, wherever that is played.
+TEST_F(RemoteIOUnit, VoiceIsMutedAndFadedWithItsProcess) {
+  const auto interrupt = [&](SInt32 command) {
+    device.SetClock(TestDevice::Clock::kFree);
+    SonorixServerHandleInterruption(getpid(), command, nullptr);
+    device.SetClock(TestDevice::Clock::kStepped);
+  };
+  const auto isHeard = [&] {
+    device.Step(2);
+    device.ForgetOutput();
+    device.Step(2);
+    return !Sound(device.Output<SInt16>()).empty();
+  };
+  interrupt(kInterruption_Mute);
+  Application voice("o", kUnitSubtype_VoiceIO);
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(voice); }), 0);
+  const auto changeRoute = [&](Float64 rate) {
+    device.SetSampleRate(rate);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // for a change that would be heard
+    const UInt32 played = voice.played;
+    EXPECT_TRUE(Eventually([&] { return device.Step(), voice.played > played; }));
+  };
+  EXPECT_FALSE(isHeard());
+  changeRoute(48000);
+  EXPECT_FALSE(isHeard());
+  interrupt(kInterruption_Unmute);
+  EXPECT_TRUE(isHeard());
+  interrupt(kInterruption_Duck);
+  EXPECT_FALSE(isHeard());
+  changeRoute(44100);
+  EXPECT_FALSE(isHeard());
+  interrupt(kInterruption_EndDucking);
+  EXPECT_TRUE(isHeard());
+  EXPECT_GT(voice.played, 0u);
+  device.StepUntilReturned([&] { return AudioOutputUnitStop(voice); });
+}
+
+/// A host may serve I/O units without the queues.
+PEER(UnitServer) {
+  TestDevice::Default().SetClock(TestDevice::Clock::kHost);
+  std::cout << AURemoteIOServerInit(QLRunLoopGetMain()) << std::endl;
+  QLRunLoopRun(1000);
+  return 0;
+}
+
+TEST(RemoteIOServer, ServesVoiceUnitsAlone) {
+  const TemporaryFolder folder;
+  setenv("SONORIX_RUNTIME_DIR", (folder / "run").c_str(), 1);
+  Peer server("UnitServer");
+  ASSERT_EQ(server.Hear(), "0");
+  Application voice("o", kUnitSubtype_VoiceIO);
+  EXPECT_EQ(AudioOutputUnitStart(voice), 0);
+  EXPECT_TRUE(Eventually([&] { return voice.played > 0; }));
 }
 
 }  // namespace
