@@ -53,7 +53,7 @@ enum {
   kFileError_Position = -40, /* the bytes could not be read or written there */
   kFileError_FileNotFound = -43,
   kFileError_FileExists = -48,
-  kFileError_InvalidCookie = -206 /* what completes an AAC format is malformed or unknown */
+  kFileError_InvalidCookie = -206 /* the magic cookie is missing, malformed or unknown */
 };
 
 /* What AudioFileGetProperty answers. The caller releases QL references. A file without markers has a marker list of
