@@ -3,9 +3,15 @@
 
 /* Audio units: components that make, process or play sound.
 
-   Unless it says otherwise, a new unit works on 8.24 fixed-point samples, stereo at 44100 Hz with a buffer for each
-   channel, and renders up to 1156 frames at a time. kUnitProperty_StreamFormat and
-   kUnitProperty_MaximumFramesPerSlice change that before it is initialized.
+   A new unit renders up to 1156 frames at a time, and works on stereo at 44100 Hz with a buffer for each channel.
+   kUnitProperty_MaximumFramesPerSlice and kUnitProperty_StreamFormat change that before it is initialized. Its samples:
+   - effects, varispeed, players and the sampler: 32-bit floats
+   - mixers, LyrraEQ, the format converter, SimpleTime, OverlapAddTime and the generic output: 8.24 fixed point
+   - the inputs of the 3D mixer: 16-bit integers, mono
+   - units that play and record: 16-bit integers, interleaved, at the device's sample rate; VoiceIO's are mono
+   Units that are connected need one format. A microphone's bus (output scope, element 1) needs that of the effect
+   behind it, set before they are connected: else connecting them, or initializing their graph, gives
+   kUnitError_FormatNotSupported.
 
    Threads: one at a time renders or processes. Every other call may come meanwhile and on any thread.
    - Parameters, notes and MIDI messages never wait.

@@ -110,6 +110,8 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   const HvStreamBasicDescription& InputFormat() const { return mInput.ioFormat; }
   const MixMaps& Maps() const { return mBalancedMaps; }
   const HvAudioChannelLayout& OutputLayout() const { return mOutputLayout; }
+  /// Odd during a cycle.
+  UInt32 GetIOCycleNumber() const { return mIOUnit->CycleNumber(); }
   /// Seconds from a cycle until it is heard.
   Float64 OutputLatency() const {
     return mDeviceSampleRate > 0 ? mIOUnit->GetOutputLatencySamples() / mDeviceSampleRate : 0;
