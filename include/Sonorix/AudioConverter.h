@@ -31,8 +31,9 @@ typedef struct AudioConverterPrimeInfo {
    unless Downmix or a channel map is set.
 
    SampleRateQuality chooses the filter of a change of sample rate. Converters start with 64, which is for playing with
-   little work: what lies above 10 kHz is distorted audibly. 127 is for files. Without a change of rate there is no such
-   property.
+   little work: to a higher rate, what lies above 10 kHz is distorted audibly. 127 is for files. To a lower rate, what
+   the new one cannot hold is removed from 33 on; the higher the quality, the more of the rest stays. Up to 32 it comes
+   back as other tones. Without a change of rate there is no such property.
 
    PrimeInfo of a decoder trims when it is set: so many frames are dropped at the start and at the end of the stream. */
 enum {

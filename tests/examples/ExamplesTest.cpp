@@ -107,6 +107,16 @@ TEST_F(Examples, DoWhatTheySay) {
   }
 }
 
+TEST_F(Examples, PlayThoughNobodyReadsTheServersLog) {
+  Build(SONORIX_SOURCE_DIR "/examples/sound-play.c", "sound-play");
+  RunTool("rm -f heard.wav; mkfifo log");
+  Peer server("Shell", "true <log & exec plenumd >log 2>&1");
+  RunTool("for i in $(seq 100); do sound-play tone.wav 2>/dev/null && break; sleep 0.1; done");
+  server.Signal(SIGTERM);
+  EXPECT_EQ(server.Wait(), 0);
+  EXPECT_TRUE(HasTone("heard.wav"));
+}
+
 TEST_F(Examples, BeginWithTheOneInTheReadMe) {
   RunTool("sed -n '/^```c$/,/^```$/{/^```/!p}' " SONORIX_SOURCE_DIR "/README.md >loud.c");
   Build("loud.c", "loud");

@@ -43,9 +43,15 @@ class AQIONode {
   virtual void CheckSystemDeviceChange(UInt32 systemSoundsDevice);
 
   virtual OSStatus AddRunningClient(AQIONodeClient& client, bool waitForFirstCycle) = 0;
+  /// With waiting, a player fades out before.
   virtual void RemoveRunningClient(AQIONodeClient& client, bool awaitCycle) = 0;
   /// Gives up the node's lock meanwhile.
   virtual bool AwaitIOCycle(bool oneCycleTimeout) = 0;
+
+  /// Has a running player fade out, or in again. It goes on giving its frames, and nobody waits.
+  virtual void SetSilent(AQIONodeClient&, bool) {}
+  /// Returns when a player that is fading out is not heard any more. Gives up the node's lock meanwhile.
+  virtual void AwaitSilence(AQIONodeClient&) {}
 
   /// Stops a device that runs on although nobody plays.
   virtual void StopFreewheeling() = 0;

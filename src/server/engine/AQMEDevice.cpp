@@ -220,13 +220,16 @@ void AQMEDevice::StopClient(AQIONodeClient& client, bool awaitCycle, bool immedi
   if (!client.isRunning) return;
   MixerChannel* channel = ChannelOf(client);
   if (channel && channel->IsConnected() && awaitCycle && !immediate && !IsOffline()) {
-    channel->Graph().SilenceChannel(*channel);
-    AwaitIOCycle(true);
+    channel->SetSilent(true);
+    AwaitSilence(client);
     // Without the lock, others may have stopped the client or added it anew.
     if (!client.isRunning) return;
     channel = ChannelOf(client);
   }
-  if (channel) channel->Graph().DisconnectChannel(*channel);
+  if (channel) {
+    channel->Graph().DisconnectChannel(*channel);
+    channel->SetSilent(false);
+  }
   client.isRunning = false;
   mIOUnit->AwaitCycleEnd();
   ApplyDucking();

@@ -45,6 +45,8 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   OSStatus AddRunningClient(AQIONodeClient& client, bool waitForFirstCycle) override;
   void RemoveRunningClient(AQIONodeClient& client, bool awaitCycle) override;
   bool AwaitIOCycle(bool oneCycleTimeout) override;
+  void SetSilent(AQIONodeClient& client, bool isSilent) override;
+  void AwaitSilence(AQIONodeClient& client) override;
   void StopFreewheeling() override;
   OSStatus SilenceOutput(int processID, UInt32 silence) override;
   void BalanceChanged() override;

@@ -14,6 +14,7 @@
 namespace {
 
 constexpr UInt64 kFreewheelTime = 5'000'000'000;  // ns
+constexpr UInt64 kLongestFade = 100'000'000;      // of a device whose cycles do not come
 constexpr UInt32 kSteadyCyclesBeforeFastPath = 10;
 
 bool HaveSameSamples(const HvStreamBasicDescription& one, const HvStreamBasicDescription& other) {
@@ -51,8 +52,8 @@ bool AQMEDevice::RenderOutput(UInt32 frames, AudioBufferList& buffers, const Aud
            !(flags & kRenderAction_OutputIsSilence);
   }
   const FlushDenormals flush;
+  const Float32 gain = plan->fastChannel->AppliedGain();  // the mixers glide from here when this cycle changes it
   if (!plan->fastChannel->RenderDirectly(time, frames, buffers)) return false;
-  const Float32 gain = plan->fastChannel->AppliedGain();
   if (gain != 1) {
     mFastPathVolume.level.current = mFastPathVolume.level.target = gain;
     mFastPathVolume.ApplyInPlace(buffers, frames);
@@ -194,6 +195,22 @@ void AQMEDevice::LetFreewheel() {
 bool AQMEDevice::AwaitIOCycle(bool oneCycleTimeout) {
   const HvMutex::Unlocker unlocker(Mutex());  // all players are silent while a change of the device waits for the lock
   return mIOUnit->AwaitIOCycle(oneCycleTimeout ? AQMEIOUnit::WaitFor::kOneCycle : AQMEIOUnit::WaitFor::kCycle);
+}
+
+void AQMEDevice::SetSilent(AQIONodeClient& client, bool isSilent) {
+  const HvMutex::Locker lock(Mutex());
+  if (IsOffline()) return;  // nobody hears a cut between two renders
+  if (MixerChannel* const channel = ChannelOf(client)) channel->SetSilent(isSilent);
+}
+
+void AQMEDevice::AwaitSilence(AQIONodeClient& client) {
+  const UInt64 end = HostTimeAfter(kLongestFade);
+  const HvMutex::Locker lock(Mutex());
+  // Without the lock, others may stop the client or add it anew.
+  for (const MixerChannel* channel = ChannelOf(client); channel && channel->IsFadingOut();
+       channel = ChannelOf(client)) {
+    if (!AwaitIOCycle(true) && HvHostTimeBase::GetCurrentTime() >= end) return;
+  }
 }
 
 void AQMEDevice::StopFreewheeling() {

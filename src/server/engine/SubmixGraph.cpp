@@ -52,8 +52,9 @@ OSStatus SubmixGraph::ConnectChannel(MixerChannel& channel) {
 /// Everything about the input stands before the I/O thread finds it.
 OSStatus SubmixGraph::FeedMixer(MixerChannel& channel) {
   if (const OSStatus status = mMixer.SetFormat(kUnitScope_Input, channel.Bus(), channel.OutputFormat())) return status;
+  mMixer.SetParameter(kMixerParameter_Pan, kUnitScope_Input, channel.Bus(), 0);  // the bus may have been another's
   SetInputLayout(channel);
-  mMixer.SetParameter(kMixerParameter_Enable, kUnitScope_Input, channel.Bus(), 1);
+  mMixer.SetParameter(kMixerParameter_Enable, kUnitScope_Input, channel.Bus(), !channel.IsSilent());
   channel.Client().ApplyParameters(&mDevice);
   return channel.Connect();
 }
@@ -71,10 +72,6 @@ void SubmixGraph::SetInputLayout(const MixerChannel& channel) const {
   HvMixMap map(channels, mFormat.channelsPerFrame);
   for (UInt32 i = 0; i < std::min(map.rows, map.columns); ++i) map.At(i, i) = 1;
   SetMixMatrix(mMixer, channel.Bus(), map);
-}
-
-void SubmixGraph::SilenceChannel(const MixerChannel& channel) const {
-  mMixer.SetParameter(kMixerParameter_Enable, kUnitScope_Input, channel.Bus(), 0);
 }
 
 void SubmixGraph::DisconnectChannel(MixerChannel& channel) {

@@ -3,8 +3,8 @@
 
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioQueue.h"
-#include "server/engine/Clients.h"
 #include "server/engine/AQIONodeManager.h"
+#include "server/engine/Clients.h"
 #include "support/Files.h"
 #include "utility/HvQLPreferences.h"
 
@@ -89,16 +89,22 @@ TEST_F(Parameters, RampsEndWhereTheyShouldAfterAPause) {
 }
 
 TEST_F(Parameters, NobodyInheritsThoseOfAFormerPlayer) {
-  stage.Set(player, kQueueParameter_Pan, -1);
-  stage.Set(player, kQueueParameter_Volume, 0.5f);
-  EXPECT_NEAR(Heard().second, 0, 0.001);
   Remove(player);
-  Player next(Constant);
-  stage.node.AddIOClient(next);
-  ASSERT_EQ(stage.Start(next), 0);
-  EXPECT_EQ(Heard(2), std::pair(1.0, 1.0));
-  EXPECT_EQ(Heard(), std::pair(1.0, 1.0));
-  Remove(next);
+  for (const UInt32 channels : {1, 2}) {
+    const PCM format(44100, PCM::kInt16, channels, true);
+    Player former(Constant, format), next(Constant, format);
+    stage.node.AddIOClient(former);
+    ASSERT_EQ(stage.Start(former), 0);
+    stage.Set(former, kQueueParameter_Pan, -1);
+    stage.Set(former, kQueueParameter_Volume, 0.5f);
+    EXPECT_NEAR(Heard().second, 0, 0.001);
+    Remove(former);
+    stage.node.AddIOClient(next);
+    ASSERT_EQ(stage.Start(next), 0);
+    EXPECT_EQ(Heard(2), std::pair(1.0, 1.0)) << channels;
+    EXPECT_EQ(Heard(), std::pair(1.0, 1.0)) << channels;
+    Remove(next);
+  }
 }
 
 TEST_F(Parameters, BadValuesAreRefusedOrHeldInRange) {
@@ -156,6 +162,55 @@ TEST_F(Parameters, ScheduledChanges) {
   const Float32 full = 1;
   EXPECT_EQ(stage.node.SetParameters(player, &soon, 1, &volume, &full), 0);
   EXPECT_NEAR(Heard().first, 1, 0.001);
+}
+
+/// A wave that is cut clicks. Alone, a player is heard past the mixers, which have to take it over for each glide.
+TEST_F(Parameters, NothingCutsTheWave) {
+  struct Case {
+    const char* name;
+    std::function<void()> change;
+    double level;  // afterwards
+  };
+  const auto volumeAt = [&](SInt64 time, Float32 value) {
+    const XAudioTimeStamp when{time, 0, 1, kAudioTimeStamp_SampleTimeValid};
+    const UInt32 volume = kQueueParameter_Volume;
+    stage.node.SetParameters(player, &when, 1, &volume, &value);
+  };
+  const Case cases[] = {
+      {"scheduled volume", [&] { volumeAt(player.position + 1000, 0.5f); }, 0.5},
+      {"and back", [&] { volumeAt(player.position + 1000, 1); }, 1},
+      {"fade out and in",
+       [&] {
+         stage.node.SetSilent(player, true);
+         stage.device.StepUntilReturned([&] { stage.node.AwaitSilence(player); });
+         EXPECT_NEAR(Heard(1).first, 0, 0.01);
+         stage.node.SetSilent(player, false);
+       },
+       1},
+      {"stop", [&] { stage.Stop(player, true); }, 0},
+  };
+  Player other([](SInt64, UInt32) { return SInt16{0}; });
+  stage.node.AddIOClient(other);
+  for (const UInt32 cycle : {512, 32}) {
+    stage.device.SetBufferFrames(cycle);
+    for (const bool isAlone : {true, false}) {
+      stage.Start(player);
+      if (!isAlone) stage.Start(other);
+      for (const Case& one : cases) {
+        SCOPED_TRACE(std::string(one.name) + (isAlone ? ", alone, " : ", ") + std::to_string(cycle));
+        stage.device.Step(10000 / cycle);
+        stage.device.ForgetOutput();
+        one.change();
+        EXPECT_NEAR(Heard(6000 / cycle).first, one.level, 0.001);
+        const auto output = stage.device.Output<SInt16>();
+        int highest = 0;
+        for (size_t i = 2; i < output.size(); ++i) highest = std::max(highest, std::abs(output[i] - output[i - 2]));
+        EXPECT_LE(highest, kLevel / 100);
+      }
+      stage.Stop(other);
+    }
+  }
+  stage.node.RemoveIOClient(other);
 }
 
 TEST_F(Parameters, WaitingChangesAreLimited) {

@@ -104,4 +104,44 @@ TEST(Playback, PlayersOfAllFormats) {
   }
 }
 
+/// Whether the player is heard past the mixers or through them.
+TEST(Playback, NobodyHearsSamplesThatAreNoNumbers) {
+  const PCM floats(44100, PCM::kFloat32, 2, false);
+  class BadPlayer final : public Player {
+   public:
+    using Player::Player;
+    UInt32 DequeueOutput(const XAudioTimeStamp& time, UInt32 frames, AudioBufferList& buffers, bool handOver,
+                         SInt64& outSampleTime) override {
+      const UInt32 given = Player::DequeueOutput(time, frames, buffers, handOver, outSampleTime);
+      for (AudioBuffer& buffer : Buffers(buffers)) {
+        auto* const samples = static_cast<Float32*>(buffer.data);
+        samples[0] = std::numeric_limits<Float32>::quiet_NaN();
+        samples[1] = std::numeric_limits<Float32>::infinity();
+        samples[2] = -samples[1];
+      }
+      return given;
+    }
+  };
+  const auto constant = [](SInt64, UInt32) { return SInt16{8192}; };
+  for (const Float64 rate : {44100, 48000}) {  // which takes a filter
+    SteppedNode stage;
+    stage.device.SetStreams({floats}, {});
+    BadPlayer bad(constant, PCM(rate, PCM::kFloat32, 2, false));
+    Player good(constant, floats);
+    stage.node.AddIOClient(bad);
+    stage.node.AddIOClient(good);
+    ASSERT_EQ(stage.Start(bad), 0);
+    stage.device.Step(40);
+    ASSERT_EQ(stage.Start(good), 0);
+    stage.device.Step(10);
+    const auto output = stage.device.Output<Float32>();
+    EXPECT_TRUE(std::ranges::all_of(output, [](Float32 sample) { return std::abs(sample) < 0.6; }));
+    EXPECT_NEAR(output.back(), 0.5, 0.01);
+    stage.Stop(bad);
+    stage.Stop(good);
+    stage.node.RemoveIOClient(bad);
+    stage.node.RemoveIOClient(good);
+  }
+}
+
 }  // namespace

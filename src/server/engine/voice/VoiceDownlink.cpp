@@ -7,6 +7,7 @@
 #include "kernels/Zarn.h"
 #include "platform/hardware/AudioHardware.h"
 #include "server/engine/ClientTime.h"
+#include "server/engine/FiniteSamples.h"
 
 namespace {
 
@@ -43,6 +44,7 @@ AudioBufferList& VoiceDownlink::Pull(UInt32 frames) {
   if (result & kDequeue_NoData) {
     for (AudioBuffer& buffer : Buffers(list)) std::memset(buffer.data, 0, buffer.dataByteSize);
   }
+  SilenceNonNumbers(mClient.ioFormat, list);
   return list;
 }
 
