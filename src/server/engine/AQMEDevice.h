@@ -86,6 +86,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
     const UInt32 frames = mIOUnit->GetIOCycleSizeFrames();
     return frames != 0 ? frames : AQIONode::GetIOCycleSizeFrames();
   }
+  UInt32 GetIOCycleNumber() const { return mIOUnit->CycleNumber(); }
   UInt64 GetIOCycleStart() const override { return mIOUnit->CycleStart(); }
   UInt32 GetOutputLatencySamples() override { return mIOUnit->GetOutputLatencySamples(); }
 
@@ -110,8 +111,6 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   const HvStreamBasicDescription& InputFormat() const { return mInput.ioFormat; }
   const MixMaps& Maps() const { return mBalancedMaps; }
   const HvAudioChannelLayout& OutputLayout() const { return mOutputLayout; }
-  /// Odd during a cycle.
-  UInt32 GetIOCycleNumber() const { return mIOUnit->CycleNumber(); }
   /// Seconds from a cycle until it is heard.
   Float64 OutputLatency() const {
     return mDeviceSampleRate > 0 ? mIOUnit->GetOutputLatencySamples() / mDeviceSampleRate : 0;
