@@ -5,6 +5,7 @@
    The media server plays: start plenumd first. */
 
 #include <Sonorix/Sonorix.h>
+#include <ctype.h>
 #include <signal.h>
 #include <stdatomic.h>
 #include <stdio.h>
@@ -23,9 +24,9 @@ typedef struct Player {
 
 static void Check(OSStatus status, const char* what) {
   if (status == 0) return;
-  const char code[] = {(char)(status >> 24), (char)(status >> 16), (char)(status >> 8), (char)status, 0};
-  if (status > 0xFFFFFF) {
-    fprintf(stderr, "cannot %s: '%s'\n", what, code);
+  const unsigned char code[] = {status >> 24, status >> 16, status >> 8, status, 0};
+  if (isprint(code[0]) && isprint(code[1]) && isprint(code[2]) && isprint(code[3])) {
+    fprintf(stderr, "cannot %s: '%s'\n", what, (const char*)code);
   } else {
     fprintf(stderr, "cannot %s: %d\n", what, (int)status);
   }

@@ -395,7 +395,7 @@ TEST_P(AudioQueueAndServer, WithoutAServerTheCallFailsAfterSomeSeconds) {
   mServer.reset();
   AudioQueueRef queue;
   const auto start = std::chrono::steady_clock::now();
-  EXPECT_EQ(AudioQueueNewOutput(&kFormat, Ignore, nullptr, nullptr, nullptr, 0, &queue), kSend_InvalidDestination);
+  EXPECT_EQ(AudioQueueNewOutput(&kFormat, Ignore, nullptr, nullptr, nullptr, 0, &queue), kGenericError_NoMediaServer);
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
   EXPECT_EQ(queue, nullptr);
   EXPECT_EQ(AudioQueueStart(queue, nullptr), -50);

@@ -93,8 +93,8 @@ class AQIONode {
   virtual AudioUnit GetOfflineRenderer() { return nullptr; }
   virtual HvListenerProxy* GetListenerProxy() { return nullptr; }
   virtual UInt32 GetIOCycleSizeFrames();
-  /// Tells the device's cycles apart, for the I/O thread.
-  virtual UInt32 GetIOCycleNumber() const { return 0; }
+  /// The host time at which the cycle in progress began, for the I/O thread.
+  virtual UInt64 GetIOCycleStart() const { return 0; }
   /// A cycle, and what the device adds to it.
   virtual UInt32 GetOutputLatencySamples();
 

@@ -5,6 +5,7 @@
 #include "server/engine/AQIONodeManager.h"
 #include "server/engine/AQMEDevice.h"
 #include "server/engine/AQMEDeviceWork.h"
+#include "server/engine/ClientTime.h"
 #include "server/engine/EngineLog.h"
 #include "server/engine/PellAQIONodeClient.h"
 #include "server/engine/VoicePath.h"
@@ -29,12 +30,16 @@ UInt32 AQMEDevice::IO_PerformOutput(UInt32 frames, AudioBufferList& buffers, con
   if (buffers.numberBuffers == 0 || frames == 0) return kOutput_Nothing;
   mPlainChannels = mProcessedChannels = 0;
   mOutput.tracker.AddDeviceTime(time, frames);
+  if (const auto* const players = mPreparingPlayers.ForRender()) {
+    for (AQIONodeClient* player : *players) PrepareClientOutput(*player, frames);
+  }
   bool hasOutput = RenderOutput(frames, buffers, time);
   if (VoicePath* const voice = mVoicePathForCycles; voice && voice->IsActive()) {
     if (!hasOutput) {
       for (AudioBuffer& buffer : Buffers(buffers)) std::memset(buffer.data, 0, buffer.dataByteSize);
     }
     hasOutput = true;
+    ++mProcessedChannels;
     voice->ProcessDownlinkAudio(buffers, frames, time);
   }
   StopWhenIdle();
@@ -91,6 +96,13 @@ void AQMEDevice::StopWhenIdle() {
 
 void AQMEDevice::IO_BufferSizeChanged() {
   if (mVoicePath) mVoicePath->AdaptToDevice();
+}
+
+void AQMEDevice::PublishPreparingPlayers() {
+  std::vector<AQIONodeClient*> players;
+  std::ranges::copy_if(mClients, std::back_inserter(players),
+                       [](const AQIONodeClient* client) { return client->preparesOutput && client->isRunning; });
+  mPreparingPlayers.Set(mIOUnit->Gate(), std::make_shared<std::vector<AQIONodeClient*>>(std::move(players)));
 }
 
 // The way through the mixers

@@ -9,7 +9,6 @@ namespace {
 
 constexpr UInt32 kSpareFrames = 20;  // that a converter may ask for
 constexpr UInt32 kHighestQuality = 127;
-constexpr UInt32 kUsualQuality = 64;
 
 void SetMixMatrix(const XAUMixer& mixer, UInt32 bus, const HvMixMap& map) {
   if (map.levels.empty()) return;
@@ -110,8 +109,7 @@ OSStatus SubmixGraph::ConnectToMaster() {
     OSStatus status = mConverter.Connect(0, mMixer);
     if (status == kNoError) status = mConverter.SetFormat(kUnitScope_Output, 0, converted);
     if (status != kNoError) return status;
-    mConverter.Set(kUnitProperty_RenderQuality, kUnitScope_Global, 0,
-                   mDevice.IsOutputHighQuality() ? kHighestQuality : kUsualQuality);
+    mConverter.Set(kUnitProperty_RenderQuality, kUnitScope_Global, 0, kHighestQuality);
     if (const OSStatus error = mConverter.Initialize(frames)) return error;
     frames = SaturateTo<UInt32>(frames * mKey.sampleRate / master.sampleRate) + kSpareFrames;
   }

@@ -101,14 +101,16 @@ OSStatus ExchangeMIGMessage(MessageHeader* message, size_t bufferSize, const Mes
   } else {
     mig_dealloc_reply_port(replyPort);
   }
-  if (status != kPort_OK) return status;
+  return status == kPort_OK ? CheckMIGReply(message, identifier) : OSStatus{status};
+}
 
+OSStatus CheckMIGReply(MessageHeader* reply, SInt32 identifier) {
   OSStatus returnCode = kNoError;
-  if (message->identifier != identifier + kMIGReplyOffset) {
-    returnCode = message->identifier == kNotice_LostReply ? kMIG_ServerDied : kMIG_ReplyMismatch;
-  } else if (!(message->bits & kMessage_Complex) && message->size >= sizeof(MIGErrorReply)) {
-    returnCode = reinterpret_cast<const MIGErrorReply*>(message)->returnCode;
+  if (reply->identifier != identifier + kMIGReplyOffset) {
+    returnCode = reply->identifier == kNotice_LostReply ? kMIG_ServerDied : kMIG_ReplyMismatch;
+  } else if (!(reply->bits & kMessage_Complex) && reply->size >= sizeof(MIGErrorReply)) {
+    returnCode = reinterpret_cast<const MIGErrorReply*>(reply)->returnCode;
   }
-  if (returnCode != kNoError) mach_msg_destroy(message);
+  if (returnCode != kNoError) mach_msg_destroy(reply);
   return returnCode;
 }

@@ -423,6 +423,25 @@ TEST_F(SamplerTest, StatesCanBeRestoredInsideARender) {
   QLRelease(preset.state);
 }
 
+TEST_F(SamplerTest, SaysWhatIsWrongWithABank) {
+  const TemporaryFolder folder;
+  const Bytes wave = Form("WAVE", {});
+  WriteWholeFile(folder / "wave.sf2", wave);
+  WriteWholeFile(folder / "wave.dls", wave);
+  WriteWholeFile(folder / "wave.wav", wave);
+  constexpr struct {
+    const char* name;
+    OSStatus status;
+  } kCases[] = {{"missing.sf2", kFileError_FileNotFound},
+                {"wave.sf2", kUnitError_InvalidFile},
+                {"wave.dls", kUnitError_InvalidFile},
+                {"wave.wav", kUnitError_InvalidFile}};
+  for (const auto& [name, status] : kCases) {
+    const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath((folder / name).c_str(), false));
+    EXPECT_EQ(mUnit.Set(kSamplerProperty_BankPreset, AUSamplerBankPreset{url, 0x79, 0, 0}), status) << name;
+  }
+}
+
 TEST_F(SamplerTest, PresetFilesAndTheirFailures) {
   const TemporaryFolder folder;
   const auto load = [&](const std::string& file) {

@@ -115,7 +115,7 @@ void ReadRegion(const ByteReader& list, FindWaveInfo&& findWaveInfo, std::vector
 DlsFile::DlsFile(ByteSpan file) {
   ByteReader reader(file);
   const RIFFChunk form = RIFFChunk::Read(reader);
-  if (form.identifier != FourCC("RIFF") || !form.IsList(FourCC("DLS "))) Throw(kWrongBankFormError);
+  if (form.identifier != FourCC("RIFF") || !form.IsList(FourCC("DLS "))) Throw(kUnitError_InvalidFile);
 
   bool hasInstruments = false, hasOffsets = false, hasPool = false;
   ForEachChunk(form.content, [&](RIFFChunk chunk) {

@@ -44,7 +44,7 @@ ByteReader SFTable::operator[](size_t index) const {
 SFCollection::SFCollection(ByteSpan file) {
   ByteReader reader(file);
   const RIFFChunk form = RIFFChunk::Read(reader);
-  if (form.identifier != FourCC("RIFF") || !form.IsList(FourCC("sfbk"))) Throw(kWrongBankFormError);
+  if (form.identifier != FourCC("RIFF") || !form.IsList(FourCC("sfbk"))) Throw(kUnitError_InvalidFile);
 
   bool hasInfo = false, hasSamples = false, hasHydra = false;
   ForEachChunk(form.content, [&](const RIFFChunk& chunk) {

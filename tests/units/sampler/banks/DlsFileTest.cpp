@@ -144,7 +144,7 @@ TEST(DlsFile, RefusesWhatIsNoBank) {
   const auto statusOf = [](const Bytes& file) {
     return CatchStatus(kMemoryFullError, -1, [&] { return DlsFile(file), OSStatus{kNoError}; });
   };
-  EXPECT_EQ(statusOf(Form("WAVE", {})), kWrongBankFormError);
+  EXPECT_EQ(statusOf(Form("WAVE", {})), kUnitError_InvalidFile);
   EXPECT_EQ(statusOf(Form("DLS ", {List("lins", {}), List("wvpl", {})})), kUnitError_InvalidFile);
   EXPECT_EQ(statusOf(Form("DLS ", {Chunk("ptbl", Longs({8, 0x40000000}))})), kEndOfDataError);
 }
