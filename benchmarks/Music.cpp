@@ -1,4 +1,5 @@
-// A million notes appended, saved and loaded, beside midicsv reading their file.
+// A million notes appended, saved and loaded, beside midicsv reading their file; and edits of one event after the
+// other.
 
 #include <benchmark/benchmark.h>
 
@@ -13,6 +14,7 @@
 namespace {
 
 constexpr int kNotes = 1'000'000;
+constexpr int kEdits = 20'000;
 
 class Song {
  public:
@@ -21,9 +23,18 @@ class Song {
   Song(const Song&) = delete;
   Song& operator=(const Song&) = delete;
 
-  void Append() {
+  MusicTrack NewTrack() {
     MusicTrack track = nullptr;
     ThrowIfError(MusicSequenceNewTrack(mSequence, &track));
+    return track;
+  }
+  MusicTrack TempoTrack() {
+    MusicTrack track = nullptr;
+    ThrowIfError(MusicSequenceGetTempoTrack(mSequence, &track));
+    return track;
+  }
+  void Append() {
+    MusicTrack track = NewTrack();
     for (int i = 0; i < kNotes; ++i) {
       const MIDINoteMessage note{0, static_cast<UInt8>(36 + i % 48), 100, 0, 0.25};
       ThrowIfError(MusicTrackNewMIDINoteEvent(track, i * 0.125, &note));
@@ -73,6 +84,36 @@ void SaveSong(benchmark::State& state) {
   for (auto _ : state) song.Save(file.Path());
 }
 BENCHMARK(SaveSong)->Unit(benchmark::kMillisecond);
+
+/// To the next of the places where notes should be, one after the other.
+void QuantiseNotes(benchmark::State& state) {
+  Song song;
+  MusicTrack track = song.NewTrack();
+  for (int i = 0; i < kEdits; ++i) {
+    const MIDINoteMessage note{0, 60, 100, 0, 0.25};
+    ThrowIfError(MusicTrackNewMIDINoteEvent(track, i * 0.07, &note));
+  }
+  MusicEventIterator iterator = nullptr;
+  ThrowIfError(NewMusicEventIterator(track, &iterator));
+  Float64 delay = 0;
+  for (auto _ : state) {
+    MusicEventIteratorSeek(iterator, 0);
+    delay = 0.1 - delay;
+    for (int i = 0; i < kEdits; ++i, MusicEventIteratorNextEvent(iterator)) {
+      ThrowIfError(MusicEventIteratorSetEventTime(iterator, i / 4 * 0.28 + delay));
+    }
+  }
+  DisposeMusicEventIterator(iterator);
+}
+BENCHMARK(QuantiseNotes)->Unit(benchmark::kMillisecond);
+
+void AddTempos(benchmark::State& state) {
+  for (auto _ : state) {
+    Song song;
+    for (int i = 0; i < kEdits; ++i) ThrowIfError(MusicTrackNewExtendedTempoEvent(song.TempoTrack(), i, 60 + i % 100));
+  }
+}
+BENCHMARK(AddTempos)->Unit(benchmark::kMillisecond);
 
 void MidiCSV(benchmark::State& state) {
   const SongFile file;

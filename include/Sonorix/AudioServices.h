@@ -60,6 +60,7 @@ SONORIX_BEGIN
 SONORIX_EXPORT OSStatus AudioServicesCreateSystemSoundID(QLURLRef url, SystemSoundID* outSound);
 SONORIX_EXPORT OSStatus AudioServicesCreateSystemSoundIDWithPath(const char* path, SInt32 length,
                                                                  SystemSoundID* outSound);
+/* What is being played is heard to its end. A sound that repeats ends with its pass; then its procedure is called. */
 SONORIX_EXPORT OSStatus AudioServicesDisposeSystemSoundID(SystemSoundID sound);
 
 SONORIX_EXPORT void AudioServicesPlaySystemSound(SystemSoundID sound);

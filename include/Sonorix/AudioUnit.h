@@ -557,7 +557,7 @@ SONORIX_EXPORT OSStatus AudioUnitGetProperty(AudioUnit unit, UInt32 propertyID, 
 /* Neither data nor size: removes the value. */
 SONORIX_EXPORT OSStatus AudioUnitSetProperty(AudioUnit unit, UInt32 propertyID, UInt32 scope, UInt32 element,
                                              const void* data, UInt32 size);
-/* Listeners are called on the thread that has made the change, when the unit takes other calls again. */
+/* Called on the thread that has made the change, when the unit takes other calls again. A removal waits for calls. */
 SONORIX_EXPORT OSStatus AudioUnitAddPropertyListener(AudioUnit unit, UInt32 propertyID,
                                                      AudioUnitPropertyListener listener, void* clientData);
 SONORIX_EXPORT OSStatus AudioUnitRemovePropertyListenerWithUserData(AudioUnit unit, UInt32 propertyID,

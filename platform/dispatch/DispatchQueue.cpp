@@ -5,12 +5,11 @@
 
 #include <cerrno>
 #include <system_error>
-#include <thread>
 #include <utility>
 
 #include "platform/dispatch/WorkerPool.h"
 #include "platform/threads/PerProcess.h"
-#include "platform/threads/Thread.h"
+#include "platform/threads/StartThread.h"
 
 namespace {
 
@@ -69,9 +68,7 @@ ThreadQueue::ThreadQueue(const char* label) {
   mCalls.emplace(ends[1]);
   fcntl(ends[1], F_SETFL, O_NONBLOCK);  // a full pipe calls, too
   const auto calls = std::make_shared<Descriptor>(ends[0]);
-  std::thread([calls, work = mWork, name = std::string(label)] {
-    SetCurrentThreadName(name.c_str());
-    SetThreadPolicy(CurrentThread(), {});
+  StartThread(label, [calls, work = mWork] {
     char heard[64];
     while (read(calls->Get(), heard, sizeof heard) != 0) {
       while (WorkItem* item = work->Pop()) item->run(item);

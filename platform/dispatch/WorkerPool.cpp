@@ -2,9 +2,8 @@
 
 #include <chrono>
 #include <system_error>
-#include <thread>
 
-#include "platform/threads/Thread.h"
+#include "platform/threads/StartThread.h"
 
 namespace {
 
@@ -27,7 +26,7 @@ void WorkerPool::Push(WorkItem* item, DispatchPriority priority) {
 void WorkerPool::AddWorker() {
   if (mWorkers >= kMostWorkers) return;
   try {
-    std::thread([this] { Work(); }).detach();
+    StartThread("dispatch worker", [this] { Work(); }).detach();
     ++mWorkers;
     ++mFree;
   } catch (const std::system_error&) {
@@ -36,8 +35,6 @@ void WorkerPool::AddWorker() {
 }
 
 void WorkerPool::Work() {
-  SetCurrentThreadName("dispatch worker");
-  SetThreadPolicy(CurrentThread(), {});
   std::unique_lock lock(mMutex);
   while (true) {
     lock.unlock();

@@ -45,8 +45,9 @@ OSStatus AudioObjectAddPropertyListener(HardwareObject object, const AudioObject
 OSStatus AudioObjectRemovePropertyListener(HardwareObject object, const AudioObjectPropertyAddress* address,
                                            PropertyListener procedure, void* clientData) {
   if (!address) return kGenericError_Parameter;
-  const bool isRemoved = PropertyListeners::Get().Remove(object, *address, procedure, clientData);
-  return isRemoved ? 0 : kHardwareError_UnsupportedValue;
+  const RemovedListeners removed = PropertyListeners::Get().Remove(object, *address, procedure, clientData);
+  if (removed.IsEmpty()) return kHardwareError_UnsupportedValue;
+  return removed.AwaitCalls() ? 0 : kHardwareError_Busy;
 }
 
 OSStatus AudioDeviceCreateIOProcID(AudioDeviceID device, DeviceProcedure procedure, void* clientData,

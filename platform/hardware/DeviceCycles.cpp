@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/threads/FlushDenormals.h"
+#include "platform/threads/StartThread.h"
 
 /// While it lives, a procedure may be at work.
 class DeviceCycles::Cycle {
@@ -60,7 +61,7 @@ void DeviceCycles::WaitForCycle() const {
 }
 
 void DeviceCycles::Start() {
-  if (!mThread.joinable()) mThread = std::thread([this] { Run(); });
+  if (!mThread.joinable()) mThread = StartThread("audio device", [this] { Run(); });
   int stopped = kStopped;
   if (!mState.compare_exchange_strong(stopped, kRunning)) return;
   mState.notify_all();
@@ -79,7 +80,6 @@ Float64 DeviceCycles::NextOutput() const {
 }
 
 void DeviceCycles::Run() {
-  SetCurrentThreadName("audio device");
   mThreadID = CurrentThread();
   const FlushDenormals flush;
   while (true) {

@@ -1,10 +1,9 @@
 #include "platform/hardware/PropertyListeners.h"
 
-#include <algorithm>
-#include <thread>
+#include <utility>
 
 #include "platform/threads/PerProcess.h"
-#include "platform/threads/Thread.h"
+#include "platform/threads/StartThread.h"
 
 namespace {
 
@@ -47,26 +46,22 @@ void PropertyListeners::Watch(const std::shared_ptr<HardwareChanges>& changes) {
 
 void PropertyListeners::Add(HardwareObject object, const AudioObjectPropertyAddress& address,
                             PropertyListener procedure, void* clientData) {
+  mListeners.Add(Listener{object, address, procedure, clientData});
   const std::lock_guard lock(mMutex);
-  mListeners.push_back({object, address, procedure, clientData});
   if (std::exchange(mHasThread, true)) return;
   for (const auto& weak : mChanges) {
     if (const auto changes = weak.lock()) changes->mPending = 0;  // nobody listened
   }
-  std::thread([this] { Run(); }).detach();
+  StartThread("audio hardware notices", [this] { Run(); }).detach();
 }
 
-bool PropertyListeners::Remove(HardwareObject object, const AudioObjectPropertyAddress& address,
-                               PropertyListener procedure, void* clientData) {
-  const std::lock_guard lock(mMutex);
-  const auto found = std::ranges::find(mListeners, Listener{object, address, procedure, clientData});
-  if (found == mListeners.end()) return false;
-  mListeners.erase(found);
-  return true;
+RemovedListeners PropertyListeners::Remove(HardwareObject object, const AudioObjectPropertyAddress& address,
+                                           PropertyListener procedure, void* clientData) {
+  const Listener listener{object, address, procedure, clientData};
+  return mListeners.Remove([&](const Listener& other) { return other == listener; }, 1);
 }
 
 void PropertyListeners::Run() {
-  SetCurrentThreadName("audio hardware notices");
   while (true) {
     const int posts = mPosts;
     std::vector<std::weak_ptr<HardwareChanges>> watched;
@@ -85,13 +80,9 @@ void PropertyListeners::Run() {
 void PropertyListeners::Tell(HardwareObject object, UInt32 changes) {
   for (size_t i = 0; i < std::size(kAddresses); ++i) {
     if (!(changes & 1 << i)) continue;
-    std::vector<Listener> listeners;
-    {
-      const std::lock_guard lock(mMutex);
-      std::ranges::copy_if(mListeners, std::back_inserter(listeners), [&](const Listener& listener) {
-        return listener.object == object && Covers(listener.address, kAddresses[i]);
-      });
-    }
-    for (const Listener& listener : listeners) listener.procedure(object, 1, &kAddresses[i], listener.clientData);
+    const AudioObjectPropertyAddress& changed = kAddresses[i];
+    mListeners.Call(
+        [&](const Listener& listener) { return listener.object == object && Covers(listener.address, changed); },
+        [&](const Listener& listener) { listener.procedure(object, 1, &changed, listener.clientData); });
   }
 }

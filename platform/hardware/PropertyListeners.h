@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/hardware/AudioHardware.h"
+#include "platform/threads/ListenerList.h"
 
 /// What can change by itself or by others. Combined.
 enum HardwareChange : UInt32 {
@@ -47,9 +48,9 @@ class PropertyListeners {
 
   void Add(HardwareObject object, const AudioObjectPropertyAddress& address, PropertyListener procedure,
            void* clientData);
-  /// False when there is no such listener.
-  bool Remove(HardwareObject object, const AudioObjectPropertyAddress& address, PropertyListener procedure,
-              void* clientData);
+  /// Empty when there is no such listener.
+  RemovedListeners Remove(HardwareObject object, const AudioObjectPropertyAddress& address, PropertyListener procedure,
+                          void* clientData);
 
  private:
   friend class HardwareChanges;
@@ -68,7 +69,7 @@ class PropertyListeners {
 
   std::mutex mMutex;
   std::vector<std::weak_ptr<HardwareChanges>> mChanges;
-  std::vector<Listener> mListeners;
+  ListenerList<Listener> mListeners;
   bool mHasThread = false;
   std::atomic<int> mPosts{0};
 };

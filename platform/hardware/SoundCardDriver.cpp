@@ -6,7 +6,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "platform/threads/Thread.h"
+#include "platform/threads/StartThread.h"
 
 namespace {
 
@@ -60,7 +60,7 @@ SoundCardDriver::SoundCardDriver(const std::string& name, const AlsaCalls& alsa)
 
 SoundCardDriver::SoundCardDriver(const std::string& name, const AlsaCalls& alsa, std::unique_ptr<Card> card)
     : HostPacedDriver(card->Setup(), Formats::kFixed), mName(name), mAlsa(alsa), mCard(std::move(card)) {
-  mFinder = std::thread([this] { FindCards(); });
+  mFinder = StartThread("sound card finder", [this] { FindCards(); });
 }
 
 SoundCardDriver::~SoundCardDriver() {
@@ -115,7 +115,6 @@ void SoundCardDriver::TakeFoundCard() {
 }
 
 void SoundCardDriver::FindCards() {
-  SetCurrentThreadName("sound card finder");
   const DeviceSetup setup = FirstSetup();
   while (true) {
     dispatch_semaphore_wait(mCardIsLost);

@@ -5,6 +5,7 @@
 #include "Quillon/Quillon.h"
 #include "platform/hardware/HardwareSystem.h"
 #include "platform/hardware/SimulatedDriver.h"
+#include "platform/threads/StartThread.h"
 
 namespace {
 
@@ -149,7 +150,7 @@ void TestDevice::ChangeRoute(UInt32 category, const std::vector<HardwarePort>& o
   const QLRef route = MakeDictionary(
       {{"category", MakeNumber(category)},
        {"active devices", MakeArray(MakeDictionary({{"output ports", mDevice->CopyPortObjects(outputs)}}))}});
-  std::thread([&] {
+  StartThread("route change", [&] {
     auto& plugIn = HardwareSystem::Get().PlugIn();
     plugIn.TellRouteChange(VirtualDevicesPlugIn::When::kBefore, route);
     SetPorts(outputs, mDevice->Setup().input.ports);

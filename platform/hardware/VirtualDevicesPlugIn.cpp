@@ -15,26 +15,19 @@ OSStatus VirtualDevicesPlugIn::SetProperty(const AudioObjectPropertyAddress& add
 OSStatus VirtualDevicesPlugIn::Add(const PropertyValue& value, When when) {
   const auto callback = value.As<RouteChangeCallback>();
   if (!callback.procedure) return kHardwareError_UnsupportedValue;
-  const std::lock_guard lock(mMutex);
-  mListeners.push_back({callback, when});
+  mListeners.Add(Listener{callback, when});
   return 0;
 }
 
 OSStatus VirtualDevicesPlugIn::RemoveRouteChange(const PropertyValue& value) {
-  const std::lock_guard lock(mMutex);
-  const auto found = std::ranges::find(mListeners, value.As<RouteChangeCallback>(), &Listener::callback);
-  if (found == mListeners.end()) return kHardwareError_UnsupportedValue;
-  mListeners.erase(found);
-  return 0;
+  const auto callback = value.As<RouteChangeCallback>();
+  const auto removed = mListeners.Remove([&](const Listener& listener) { return listener.callback == callback; }, 1);
+  if (removed.IsEmpty()) return kHardwareError_UnsupportedValue;
+  return removed.AwaitCalls() ? 0 : kHardwareError_Busy;
 }
 
 void VirtualDevicesPlugIn::TellRouteChange(When when, QLDictionaryRef route) {
-  std::vector<Listener> listeners;
-  {
-    const std::lock_guard lock(mMutex);
-    listeners = mListeners;
-  }
-  for (const auto& [callback, wanted] : listeners) {
-    if (wanted == when) callback.procedure(0, route, callback.clientData);
-  }
+  mListeners.Call(
+      [=](const Listener& listener) { return listener.when == when; },
+      [=](const Listener& listener) { listener.callback.procedure(0, route, listener.callback.clientData); });
 }

@@ -1,9 +1,7 @@
 #pragma once
 
-#include <mutex>
-#include <vector>
-
 #include "platform/hardware/HardwarePropertyRow.h"
+#include "platform/threads/ListenerList.h"
 
 /// The plug-in behind the default device: tells of changes of the route that sound takes.
 class VirtualDevicesPlugIn {
@@ -29,6 +27,5 @@ class VirtualDevicesPlugIn {
 
   static const HardwarePropertyRow<VirtualDevicesPlugIn> kProperties[];
 
-  std::mutex mMutex;
-  std::vector<Listener> mListeners;
+  ListenerList<Listener> mListeners;
 };

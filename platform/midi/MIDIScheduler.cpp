@@ -2,15 +2,15 @@
 
 #include <algorithm>
 #include <mutex>
-#include <thread>
 #include <utility>
 
 #include "platform/threads/HostClock.h"
+#include "platform/threads/StartThread.h"
 
 MIDIScheduler::MIDIScheduler() : mDeliveries(kDeliveries), mSent(dispatch_semaphore_create(0)) {
   mWaiting.reserve(kDeliveries);
   for (Delivery& delivery : mDeliveries) mFree.Push(&delivery);
-  std::thread([this] { Run(); }).detach();
+  StartThread("MIDI delivery", [this] { Run(); }, {.priority = kThreadPriorityHighest, .fixed = true}).detach();
 }
 
 // Destinations
@@ -105,8 +105,6 @@ bool MIDIScheduler::Send(MIDISysexSendRequest& request) {
 
 void MIDIScheduler::Run() {
   mThread = CurrentThread();
-  SetCurrentThreadName("MIDI delivery");
-  SetThreadPolicy(CurrentThread(), {.priority = kThreadPriorityHighest, .fixed = true});
   for (;;) {
     TakeNew();
     const UInt64 now = mach_absolute_time();

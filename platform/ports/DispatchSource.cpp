@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
-#include <thread>
 
 #include "platform/ports/PortSpace.h"
 #include "platform/runloop/RunLoop.h"
 #include "platform/threads/HostClock.h"
 #include "platform/threads/PerProcess.h"
+#include "platform/threads/StartThread.h"
 
 namespace {
 
@@ -20,9 +20,7 @@ class PortMonitor {
   void Add(const std::shared_ptr<RunLoopSource>& source) {
     std::call_once(mStarted, [this] {
       mLoop->Add(std::make_shared<SignalledSource>([] {}), RunLoop::kDefaultMode);  // something to wait for
-      std::thread([loop = mLoop] {
-        SetCurrentThreadName("port monitor");
-        SetThreadPolicy(CurrentThread(), {});
+      StartThread("port monitor", [loop = mLoop] {
         while (true) loop->Run(RunLoop::kDefaultMode, 1e9);
       }).detach();
     });

@@ -27,9 +27,17 @@ class RegionTable {
  public:
   uint32_t Add(Origin origin, std::span<uint8_t> bytes) {
     const std::lock_guard lock(mLock);
-    if (++mLast == 0) ++mLast;
-    mRegions.push_back({mLast, origin, bytes});
+    mRegions.push_back({NewHandle(), origin, bytes});
     return mLast;
+  }
+
+  /// The old handle names nothing any more. 0 when the bytes are no region of this process.
+  uint32_t ChangeHandle(const uint8_t* bytes) {
+    const std::lock_guard lock(mLock);
+    const auto found = std::find_if(mRegions.begin(), mRegions.end(), [&](const Region& region) {
+      return region.bytes.data() == bytes && region.origin != Origin::kBorrowed;
+    });
+    return found == mRegions.end() ? 0 : found->handle = NewHandle();
   }
 
   Region Find(uint32_t handle) {
@@ -49,6 +57,11 @@ class RegionTable {
   }
 
  private:
+  uint32_t NewHandle() {
+    if (++mLast == 0) ++mLast;
+    return mLast;
+  }
+
   std::vector<Region>::iterator Position(uint32_t handle) {
     return std::find_if(mRegions.begin(), mRegions.end(),
                         [&](const Region& region) { return region.handle == handle; });
@@ -85,6 +98,11 @@ MessageMemory MessageMemory::Borrow(std::span<const uint8_t> bytes) {
 }
 
 MessageMemory MessageMemory::Adopt(uint32_t handle) { return {handle, Find(handle)}; }
+
+MessageMemory MessageMemory::Keep(std::span<const uint8_t> received) {
+  const uint32_t handle = Table().ChangeHandle(received.data());
+  return handle ? Adopt(handle) : MessageMemory(received);
+}
 
 MessageMemory MessageMemory::OfMapping(std::span<uint8_t> mapping) {
   return {Table().Add(Origin::kMapping, mapping), mapping};

@@ -16,6 +16,8 @@ class MessageMemory {
   static MessageMemory Borrow(std::span<const uint8_t> bytes);
   /// What a received descriptor names.
   static MessageMemory Adopt(uint32_t handle);
+  /// What a received message carries, by its bytes: they outlive the message. Somebody else's are copied.
+  static MessageMemory Keep(std::span<const uint8_t> received);
 
   MessageMemory(MessageMemory&& other) noexcept
       : mHandle(std::exchange(other.mHandle, 0)), mBytes(std::exchange(other.mBytes, {})) {}

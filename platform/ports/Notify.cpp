@@ -5,18 +5,16 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
-#include <mutex>
+#include <cerrno>
 #include <string>
-#include <thread>
-#include <vector>
 
 #include "platform/ports/RuntimeDirectory.h"
 #include "platform/runtime/QLPropertyListFile.h"
 #include "platform/threads/Descriptor.h"
+#include "platform/threads/ListenerList.h"
 #include "platform/threads/PerProcess.h"
-#include "platform/threads/Thread.h"
+#include "platform/threads/StartThread.h"
 
 // A notice is an empty file in the folder of this user's processes. Whoever posts it closes the file after opening it
 // for writing, which the kernel tells all those that watch the folder.
@@ -34,36 +32,30 @@ struct Registration {
   const dispatch_function_t function;
   void* const context;
   std::atomic<bool> isCallQueued{false};
-  std::atomic<bool> isCancelled{false};
 };
 
 /// Reads the kernel's notices on a thread of its own.
 class Watcher {
  public:
   Watcher() {
-    std::thread([this] { Run(); }).detach();
+    StartThread("notices", [this] { Run(); }).detach();
   }
 
   NotifyToken Add(std::string file, const dispatch_queue_t& queue, dispatch_function_t function, void* context) {
     const Descriptor folder(OpenRuntimeDirectory());
     const std::string path = "/proc/self/fd/" + std::to_string(folder.Get());
     if (folder.Get() < 0 || inotify_add_watch(mEvents.Get(), path.c_str(), IN_CLOSE_WRITE) < 0) return 0;
-    const std::lock_guard lock(mMutex);
-    mRegistrations.push_back(std::make_shared<Registration>(++mLastToken, std::move(file), queue, function, context));
-    return mLastToken;
+    const NotifyToken token = ++mLastToken;
+    mRegistrations.Add(token, std::move(file), queue, function, context);
+    return token;
   }
 
   void Remove(NotifyToken token) {
-    const std::lock_guard lock(mMutex);
-    const auto found = std::ranges::find(mRegistrations, token, [](const auto& each) { return each->token; });
-    if (found == mRegistrations.end()) return;
-    (*found)->isCancelled = true;
-    mRegistrations.erase(found);
+    mRegistrations.Remove([=](const Registration& registration) { return registration.token == token; }).AwaitCalls();
   }
 
  private:
   void Run() {
-    SetCurrentThreadName("notices");
     alignas(inotify_event) char events[16 * (sizeof(inotify_event) + NAME_MAX + 1)];
     while (true) {
       const ssize_t size = read(mEvents.Get(), events, sizeof events);
@@ -72,27 +64,30 @@ class Watcher {
         const auto& event = *reinterpret_cast<const inotify_event*>(events + position);
         position += static_cast<ssize_t>(sizeof event + event.len);
         // After too many notices at once the kernel no longer knows which.
-        Call(event.mask & IN_Q_OVERFLOW ? nullptr : event.len ? event.name : "");
+        Queue(event.mask & IN_Q_OVERFLOW ? nullptr : event.len ? event.name : "");
       }
     }
   }
 
-  /// Those who wait for the file; for null all.
-  void Call(const char* file) {
-    const std::lock_guard lock(mMutex);
-    for (const auto& registration : mRegistrations) {
-      if ((file && registration->file != file) || registration->isCallQueued.exchange(true)) continue;
-      dispatch_async(registration->queue, [registration] {
-        registration->isCallQueued = false;
-        if (!registration->isCancelled) registration->function(registration->context);
-      });
-    }
+  /// Has those called who wait for the file; for null all.
+  void Queue(const char* file) {
+    mRegistrations.Call([=](const Registration& registration) { return !file || registration.file == file; },
+                        [this](Registration& registration) {
+                          if (registration.isCallQueued.exchange(true)) return;
+                          dispatch_async(registration.queue, [this, token = registration.token] { Call(token); });
+                        });
+  }
+  void Call(NotifyToken token) {
+    mRegistrations.Call([=](const Registration& registration) { return registration.token == token; },
+                        [](Registration& registration) {
+                          registration.isCallQueued = false;
+                          registration.function(registration.context);
+                        });
   }
 
   const Descriptor mEvents{inotify_init1(IN_CLOEXEC)};
-  std::mutex mMutex;
-  std::vector<std::shared_ptr<Registration>> mRegistrations;
-  NotifyToken mLastToken = 0;
+  ListenerList<Registration> mRegistrations;
+  std::atomic<NotifyToken> mLastToken{0};
 };
 
 }  // namespace

@@ -11,7 +11,7 @@ using NotifyToken = int;
 /// share a call. 0 when notices cannot be had.
 NotifyToken notify_register_dispatch(const char* name, const dispatch_queue_t& queue, dispatch_function_t function,
                                      void* context);
-/// A call that is already on its way may still come.
+/// On return no other thread is in a call, unless it lasts for half a second: it may be waiting for the caller.
 void notify_cancel(NotifyToken token);
 
 /// False when nobody can be told.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 #include <utility>
 
 namespace {
@@ -39,18 +40,32 @@ class TrackReader {
   TrackReader(ByteReader& file, Float64 ticksPerBeat, MusicEventList& events, TempoEvents& tempoEvents)
       : mFile(file), mTicksPerBeat(ticksPerBeat), mEvents(events), mTempoEvents(tempoEvents) {}
 
-  /// Reads to the end-of-track event. False for a damaged track, from which the file goes on somewhere.
-  bool Read();
+  /// Reads to the end-of-track event or, where that may be missing, to the end of the bytes. False for a damaged track,
+  /// from which the file goes on somewhere.
+  bool Read(bool mayLackEnd);
   /// When the track ends.
   Float64 End() const { return mTime; }
 
  private:
+  /// A note that no message has ended yet.
+  struct OpenNote {
+    /// What came at the note's own time.
+    enum NoteOff { kNone, kOwn, kOfEarlierNote };
+
+    size_t event;
+    Float64 struckAgain = std::numeric_limits<Float64>::infinity();  // when the same key was
+    NoteOff noteOff = kNone;
+  };
+
+  bool ReadEvents(bool mayLackEnd);
   bool ReadEvent(UInt8 status);
   void ReadChannelMessage(UInt8 status, UInt8 data1);
   bool ReadMeta();
   bool ReadSystemExclusive(UInt8 status);
   void StartNote(UInt8 channel, UInt8 key, UInt8 velocity);
   void EndNote(UInt8 channel, UInt8 key, UInt8 releaseVelocity);
+  bool SetEnd(size_t event, Float64 end, UInt8 releaseVelocity);
+  void EndOpenNotes();
   UInt8 ReadData() { return mFile.U8() & 0x7F; }
 
   ByteReader& mFile;
@@ -60,12 +75,22 @@ class TrackReader {
   Float64 mTime = 0;  // beats
   UInt8 mRunningStatus = 0;
   bool mIsAtEnd = false;
-  std::array<std::vector<size_t>, kChannels * kKeys> mOpenNotes;  // by channel and key, the last one at the end
+  std::array<std::vector<OpenNote>, kChannels * kKeys> mOpenNotes;  // by channel and key, the last one at the end
 };
 
-bool TrackReader::Read() {
+bool TrackReader::Read(bool mayLackEnd) {
+  try {
+    if (!ReadEvents(mayLackEnd)) return false;
+  } catch (OSStatus status) {
+    if (!mayLackEnd || status != kMusicError_InvalidFile) throw;  // otherwise only the last event is cut off
+  }
+  EndOpenNotes();
+  return true;
+}
+
+bool TrackReader::ReadEvents(bool mayLackEnd) {
   Float64 ticks = 0;
-  while (!mIsAtEnd) {
+  while (!mIsAtEnd && !(mayLackEnd && mFile.AtEnd())) {
     ticks += ReadVariable(mFile);
     mTime = ticks / mTicksPerBeat;
     if (!ReadEvent(mFile.U8())) return false;
@@ -105,20 +130,44 @@ void TrackReader::ReadChannelMessage(UInt8 status, UInt8 data1) {
 
 void TrackReader::StartNote(UInt8 channel, UInt8 key, UInt8 velocity) {
   const MIDINoteMessage note{channel, key, velocity, 0, 0};
-  mOpenNotes[channel * kKeys + key].push_back(mEvents.size());
+  std::vector<OpenNote>& open = mOpenNotes[channel * kKeys + key];
+  if (!open.empty()) open.back().struckAgain = std::min(open.back().struckAgain, mTime);
+  open.push_back({mEvents.size()});
   mEvents.emplace_back(kMusicEvent_MIDINote, mTime, &note);
 }
 
 void TrackReader::EndNote(UInt8 channel, UInt8 key, UInt8 releaseVelocity) {
-  std::vector<size_t>& open = mOpenNotes[channel * kKeys + key];
+  std::vector<OpenNote>& open = mOpenNotes[channel * kKeys + key];
   if (open.empty()) return;
-  MusicEvent& event = mEvents[open.back()];
-  auto note = event.As<MIDINoteMessage>();
-  note.duration = static_cast<Float32>(mTime - event.Time());
-  if (!(note.duration > 0)) return;  // a later message ends it
+  OpenNote& note = open.back();
+  if (SetEnd(note.event, mTime, releaseVelocity)) return open.pop_back();
+  // A later message ends it. This one may be for the note before, which ends where the key was struck again.
+  OpenNote* const earlier = open.size() > 1 ? &note - 1 : nullptr;
+  if (note.noteOff == OpenNote::kNone && earlier && earlier->noteOff != OpenNote::kOwn) {
+    note.noteOff = OpenNote::kOfEarlierNote;
+    earlier->noteOff = OpenNote::kNone;
+  } else {
+    note.noteOff = OpenNote::kOwn;
+  }
+}
+
+/// False when the note has not lasted.
+bool TrackReader::SetEnd(size_t event, Float64 end, UInt8 releaseVelocity) {
+  const Float64 start = mEvents[event].Time();
+  auto note = mEvents[event].As<MIDINoteMessage>();
+  note.duration = static_cast<Float32>(end - start);
+  if (!(note.duration > 0)) return false;
   note.releaseVelocity = releaseVelocity;
-  event = MusicEvent(kMusicEvent_MIDINote, event.Time(), &note);
-  open.pop_back();
+  mEvents[event] = MusicEvent(kMusicEvent_MIDINote, start, &note);
+  return true;
+}
+
+void TrackReader::EndOpenNotes() {
+  for (const std::vector<OpenNote>& open : mOpenNotes) {
+    for (const OpenNote& note : open) {
+      if (note.noteOff == OpenNote::kNone) SetEnd(note.event, std::min(note.struckAgain, mTime), 0);
+    }
+  }
 }
 
 bool TrackReader::ReadMeta() {
@@ -127,13 +176,16 @@ bool TrackReader::ReadMeta() {
   if (length > mFile.Remaining()) return false;
   if (type == kMeta_EndOfTrack) {
     mIsAtEnd = true;
-  } else if (type == kMeta_Tempo) {
-    mTempoEvents.AddTempo(mTime, TempoOfMicroseconds(mFile.Be24()));  // whatever the length is
+    return true;
+  }
+  const ByteSpan data = mFile.Bytes(length);
+  if (type == kMeta_Tempo) {
+    if (data.size() >= 3) mTempoEvents.AddTempo(mTime, TempoOfMicroseconds(ByteReader(data).Be24()));
   } else if (type == kMeta_TimeSignature) {
-    mTempoEvents.events.push_back(MusicEvent::Meta(mTime, type, mFile.Bytes(4)));
+    if (data.size() >= 2) mTempoEvents.events.push_back(MusicEvent::Meta(mTime, type, WholeTimeSignature(data)));
   } else {
     MusicEventList& events = type == kMeta_SMPTEOffset ? mTempoEvents.events : mEvents;
-    events.push_back(MusicEvent::Meta(mTime, type, mFile.Bytes(length)));
+    events.push_back(MusicEvent::Meta(mTime, type, data));
   }
   return true;
 }
@@ -170,7 +222,9 @@ class FileReader {
  private:
   OSStatus ReadHeader();
   size_t FindTrack();
-  bool SkipDamagedTrack();
+  bool BeginsTrack(size_t position) const;
+  bool ReadTrack(size_t size);
+  bool SkipDamagedTrack(size_t end);
   void FinishTrack();
   void SplitChannels();
 
@@ -181,6 +235,7 @@ class FileReader {
   TempoEvents mTempoEvents;
   // The track being read.
   bool mIsReading = false;
+  bool mIsDamaged = false;
   MusicEventList mEvents;
   Float64 mLength = 0;
 };
@@ -206,17 +261,40 @@ size_t FileReader::FindTrack() {
   }
 }
 
-/// Looks for the end-of-track event of a damaged track. False when there is none.
-bool FileReader::SkipDamagedTrack() {
-  while (!mFile.AtEnd()) {
+bool FileReader::BeginsTrack(size_t position) const {
+  ByteReader file = mFile;
+  file.Seek(position);
+  return file.Remaining() >= 4 && file.Be32() == FourCC("MTrk");
+}
+
+/// Reads a track that should take so many bytes, and goes on to where the next one should begin. Files are often wrong
+/// about the size: it counts only where it leads to a track or to the end of the file. False when the track is damaged
+/// and nothing follows.
+bool FileReader::ReadTrack(size_t size) {
+  const size_t start = mFile.Position();
+  const size_t end = start + size;
+  const bool endsThere = end == mFile.Size() || BeginsTrack(end);
+  ByteReader bytes = ByteReader(mFile).Sub(endsThere ? size : mFile.Remaining());
+  TrackReader track(bytes, TicksPerBeat(mSequence.Resolution()), mEvents, mTempoEvents);
+  mIsDamaged = !track.Read(endsThere);
+  mFile.Seek(start + bytes.Position());
+  if (mIsDamaged && !SkipDamagedTrack(endsThere ? end : mFile.Size())) return false;
+  if (endsThere && !BeginsTrack(mFile.Position())) mFile.Seek(end);
+  mLength = std::max(mLength, track.End());
+  return true;
+}
+
+/// Looks for the end-of-track event of a damaged track. False when there is none, and no track begins at the end.
+bool FileReader::SkipDamagedTrack(size_t end) {
+  while (mFile.Position() < end) {
     if (mFile.U8() != 0xFF) continue;
     const UInt8 type = mFile.U8();
     const UInt32 length = ReadVariable(mFile);
-    if (length > mFile.Remaining()) return false;
+    if (length > mFile.Remaining()) break;
     mFile.Skip(length);
     if (type == kMeta_EndOfTrack) return true;
   }
-  return false;
+  return BeginsTrack(end);
 }
 
 OSStatus FileReader::Read(UInt32 flags) {
@@ -229,19 +307,14 @@ OSStatus FileReader::Read(UInt32 flags) {
     constexpr size_t kNoteSize = 8;  // with its end
     if (mEvents.empty()) mEvents.reserve(size / kNoteSize);
     mIsReading = true;
-    TrackReader track(mFile, TicksPerBeat(mSequence.Resolution()), mEvents, mTempoEvents);
-    if (track.Read()) {
-      mLength = std::max(mLength, track.End());
-      if (splitsChannels) continue;
-      if (!mEvents.empty()) FinishTrack();
-    } else {
-      const bool goesOn = SkipDamagedTrack();
-      if (splitsChannels || !goesOn) {
-        mTracks.clear();
-        mIsReading = false;
-        return goesOn ? kMusicError_DamagedTrack : kMusicError_InvalidFile;
-      }
+    const bool goesOn = ReadTrack(size);
+    if (!goesOn || (splitsChannels && mIsDamaged)) {
+      mTracks.clear();
+      mIsReading = false;
+      return goesOn ? kMusicError_DamagedTrack : kMusicError_InvalidFile;
     }
+    if (splitsChannels) continue;
+    if (!mIsDamaged && !mEvents.empty()) FinishTrack();
     mIsReading = false;
     mEvents.clear();
     mLength = 0;

@@ -103,9 +103,7 @@ void TrackWriter::ChannelMessage(SInt64 ticks, UInt8 status, UInt8 data1, UInt8 
 void TrackWriter::Note(SInt64 ticks, const MusicEvent& event) {
   const auto& note = event.As<MIDINoteMessage>();
   const UInt8 channel = note.channel & 0x0F;
-  if (note.duration > 0) {
-    mNoteOffs.emplace(TicksOf(event.End()), NoteOff{UInt8(0x80 | channel), note.note, note.releaseVelocity});
-  }
+  mNoteOffs.emplace(TicksOf(event.End()), NoteOff{UInt8(0x80 | channel), note.note, note.releaseVelocity});
   ChannelMessage(ticks, 0x90 | channel, note.note, note.velocity);
 }
 
@@ -119,12 +117,12 @@ void TrackWriter::EndNotes(SInt64 ticks) {
 
 void TrackWriter::Meta(SInt64 ticks, UInt8 type, ByteSpan data) {
   if (type == kMeta_EndOfTrack) return;  // it would be taken for the real one
-  // Readers take as many bytes of these as they should have.
-  std::array<UInt8, 4> signature{4, 2, 24, 8};
+  // Some readers take as many bytes of these as they should have.
+  std::array<UInt8, 4> signature;
   if (type == kMeta_Tempo && data.size() != 3) return;
   if (type == kMeta_TimeSignature) {
     if (data.size() < 2) return;
-    std::copy_n(data.begin(), std::min(data.size(), signature.size()), signature.begin());
+    signature = WholeTimeSignature(data);
     data = signature;
   }
   Time(ticks);

@@ -205,3 +205,9 @@ void MusicEvent::Print(FILE* file) const {
 }
 
 bool IsTempo(Float64 beatsPerMinute) { return std::isfinite(beatsPerMinute) && beatsPerMinute > 0; }
+
+std::array<UInt8, 4> WholeTimeSignature(ByteSpan data) {
+  std::array<UInt8, 4> signature{4, 2, 24, 8};
+  std::copy_n(data.begin(), std::min(data.size(), signature.size()), signature.begin());
+  return signature;
+}

@@ -69,6 +69,9 @@ bool IsTempo(Float64 beatsPerMinute);
 /// As MIDI files have it, in microseconds for a quarter note.
 inline Float64 TempoOfMicroseconds(UInt32 microseconds) { return 60e6 / microseconds; }
 
+/// A time signature of at least two bytes with all four: its clicks and the notes of a beat are often left out.
+std::array<UInt8, 4> WholeTimeSignature(ByteSpan data);
+
 /// Sorted by time.
 using MusicEventList = std::vector<MusicEvent>;
 

@@ -2,12 +2,18 @@
 
 #include "music/MusicEvent.h"
 
-/// A list of events that never changes. It shares with an earlier one what both have at their starts, so that a long
-/// track can grow event by event while it is being played.
+/// How many events at both ends of a track an edit leaves as they are. Those at the end also stay where they are.
+struct UntouchedEvents {
+  size_t atStart = 0;
+  size_t atEnd = 0;
+};
+
+/// A list of events that never changes. It shares with an earlier one what both have at their ends, so that a long
+/// track can change event by event while it is being played.
 class MusicEventPicture {
  public:
-  /// The first events are those of the earlier picture, if there is one.
-  MusicEventPicture(const MusicEventList& events, const MusicEventPicture* earlier, size_t sameEvents);
+  /// Since the earlier picture, if there is one, so many events were not touched.
+  MusicEventPicture(const MusicEventList& events, const MusicEventPicture* earlier, UntouchedEvents untouched);
 
   size_t size() const { return mSize; }
   bool empty() const { return mSize == 0; }

@@ -27,7 +27,16 @@ void NodeDestination::Chase(Float64 beat) {
   for (Ramps& ramps : mRamps) ramps.start.SeekLastUntil(*ramps.track->Picture(), beat);
 }
 
+void NodeDestination::CheckUnit() {
+  AudioUnit unit = nullptr;
+  const OSStatus status = AUGraphNodeInfo(GetSequence().GetGraph(), mNode, nullptr, &unit);
+  if (unit == mUnit || status == kUnitError_CannotDoInCurrentContext) return;
+  mUnit = nullptr;
+  mIsHooked = mTakesMIDI = mIsInstrument = false;
+}
+
 void NodeDestination::Hook() {
+  CheckUnit();
   if (!mUnit) return;
   mIsHooked = true;
   const AUHostCallbacks callbacks{this, GetBeatAndTempo, nullptr, nullptr};
@@ -38,6 +47,7 @@ void NodeDestination::Hook() {
 }
 
 void NodeDestination::Unhook() {
+  CheckUnit();
   if (!std::exchange(mIsHooked, false)) return;
   constexpr AUHostCallbacks kNone{};
   AudioUnitSetProperty(mUnit, kUnitProperty_HostCallbacks, kUnitScope_Global, 0, &kNone, sizeof kNone);

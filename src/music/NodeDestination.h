@@ -13,6 +13,10 @@ class NodeDestination : public SequenceDestination {
   void AddTrack(std::shared_ptr<SequenceTrack> track) override;
   void Chase(Float64 beat) override;
 
+  /// Forgets the unit when it is no longer the node's: it may be gone, and what was hooked to it with it. Control
+  /// threads ask before they use the unit. Renders come from it, and must not wait for the graph.
+  void CheckUnit();
+
   /// From here on the unit's renders play the tracks.
   void Hook();
   void Unhook();
@@ -43,7 +47,7 @@ class NodeDestination : public SequenceDestination {
 
   const SequencePlayer& mPlayer;
   const AUNode mNode;
-  AudioUnit mUnit = nullptr;
+  AudioUnit mUnit = nullptr;  // none: the events are dropped
   bool mIsHooked = false;
   bool mTakesMIDI = false;
   bool mIsInstrument = false;

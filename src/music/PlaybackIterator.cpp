@@ -25,17 +25,28 @@ void PlaybackIterator::Advance(const TrackPicture& track) {
 void PlaybackIterator::Seek(const TrackPicture& track, Float64 beat) {
   mEdit = track.edit;
   mLoops = 0;
-  Float64 position = std::max(beat - track.offset, 0.0);
+  mPosition = 0;
+  if (!(beat > track.offset)) return;
   const MusicEventPicture& events = *track.events;
-  if (track.loop.loopDuration > 0 && !events.empty() && position > events.back().Time()) {
-    // Behind the last event the next loop has begun, as far as the events are concerned.
-    constexpr Float64 kMostLoops = 1LL << 53;  // that can be counted on from
-    const Float64 loops =
-        std::min(std::floor((position - events.back().Time()) / track.loop.loopDuration) + 1, kMostLoops);
-    mLoops = SaturateTo<SInt64>(loops);
-    if (MayRepeat(track, mLoops)) position = std::max(position - loops * track.loop.loopDuration, LoopStart(track));
+  if (track.loop.loopDuration > 0 && !events.empty()) {
+    SkipLoops(track, beat);
+    if (mLoops > 0) mPosition = MayRepeat(track, mLoops) ? PositionOf(events, LoopStart(track)) : events.size();
   }
-  mPosition = PositionOf(events, position);
+  // Beats are compared as they are played: the time that is left of the beat would be rounded.
+  for (size_t end = events.size(); mPosition != end;) {
+    const size_t middle = mPosition + (end - mPosition) / 2;
+    BeatOf(track, events[middle]) < beat ? mPosition = middle + 1 : end = middle;
+  }
+}
+
+/// To the first loop whose last event is not played before the beat.
+void PlaybackIterator::SkipLoops(const TrackPicture& track, Float64 beat) {
+  constexpr Float64 kMostLoops = 1LL << 53;  // that can be counted on from
+  const MusicEvent& last = track.events->back();
+  const Float64 loops = (beat - track.offset - last.Time()) / track.loop.loopDuration;
+  // The quotient is rounded: it may be one too many or too few.
+  mLoops = SaturateTo<SInt64>(std::clamp(std::floor(loops) - 1, 0.0, kMostLoops));
+  for (int i = 0; i < 3 && BeatOf(track, last) < beat; ++i) ++mLoops;
 }
 
 void PlaybackIterator::SeekLastUntil(const TrackPicture& track, Float64 beat) {

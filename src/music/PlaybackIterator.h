@@ -27,6 +27,8 @@ class PlaybackIterator {
   }
 
  private:
+  void SkipLoops(const TrackPicture& track, Float64 beat);
+
   size_t mPosition = 0;
   SInt64 mLoops = 0;  // completed
   UInt32 mEdit = 0;

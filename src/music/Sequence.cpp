@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-Sequence::Sequence() : mTempoTrack(std::make_shared<SequenceTrack>(*this)) {
+Sequence::Sequence() : mTempoTrack(std::make_shared<SequenceTrack>(*this, &mTempoLock)) {
   mMaps.Set(mGate, std::make_shared<const SequenceMaps>());
 }
 
@@ -24,7 +24,8 @@ size_t Sequence::IndexOf(const SequenceTrack& track) const {
 
 void Sequence::TrackChanged(SequenceTrack& track) {
   if (&track == mTempoTrack.get()) {
-    mMaps.Set(mGate, std::make_shared<const SequenceMaps>(track.Events()));
+    mAreMapsOld = true;
+    if (mPublishings != 0) UpdateMaps();
   } else if (track.Picture()) {
     track.Publish();
   }
@@ -40,6 +41,18 @@ void Sequence::Reverse() {
 }
 
 // Time
+
+/// Those of a long tempo track take their time: edits that nobody plays leave them to whoever asks first.
+std::shared_ptr<const SequenceMaps> Sequence::Maps() const {
+  if (mAreMapsOld) UpdateMaps();
+  return mMaps.Get(mGate);
+}
+
+void Sequence::UpdateMaps() const {
+  const HvMutex::Locker lock(mTempoLock);
+  if (mAreMapsOld) mMaps.Set(mGate, std::make_shared<const SequenceMaps>(mTempoTrack->Events()));
+  mAreMapsOld = false;
+}
 
 void Sequence::SetResolution(SInt16 resolution) {
   constexpr SInt16 kMilliseconds = -25 * 256 + 40;  // 25 frames of 40 ticks
@@ -104,12 +117,19 @@ void Sequence::SetUserCallback(const UserCallback& callback) {
 }
 
 void Sequence::StartPublishing() {
-  if (mPublishings++ != 0) return;
+  {
+    const HvMutex::Locker lock(mTempoLock);
+    if (mPublishings++ != 0) return;
+    UpdateMaps();
+  }
   for (const auto& track : mTracks) track->Publish();
 }
 
 void Sequence::StopPublishing() {
-  if (--mPublishings != 0) return;
+  {
+    const HvMutex::Locker lock(mTempoLock);
+    if (--mPublishings != 0) return;
+  }
   for (const auto& track : mTracks) track->Unpublish();
 }
 

@@ -46,7 +46,7 @@ class Sequence : public TOpaqueObject<MusicSequence, Sequence> {
   bool HasTempo() const;
   /// As an event for the tempo track. A sequence whose times are no beats takes a single one.
   void AddTempo(Float64 time, Float64 beatsPerMinute);
-  std::shared_ptr<const SequenceMaps> Maps() const { return mMaps.Get(mGate); }
+  std::shared_ptr<const SequenceMaps> Maps() const;
 
   /// The graph, which is made when there is none; null when that fails.
   AUGraph GetGraph();
@@ -85,6 +85,7 @@ class Sequence : public TOpaqueObject<MusicSequence, Sequence> {
   void PrintObject(FILE* file) override;
 
  private:
+  void UpdateMaps() const;
   void PointTracksAtInstrument(bool isOnlyForNew = false);
   /// A player that is about to start has its first user callbacks before it is playing.
   bool CanChange() const { return !IsBeingPlayed() && !mGate.IsInsideRender(); }
@@ -92,8 +93,10 @@ class Sequence : public TOpaqueObject<MusicSequence, Sequence> {
   mutable RenderGate mGate;
   SequenceGraph mGraph;
   TrackList mTracks;
-  std::shared_ptr<SequenceTrack> mTempoTrack;
-  Published<SequenceMaps> mMaps;
+  mutable HvMutex mTempoLock{"Tempo track"};  // of its edits, and of the maps that are made of it
+  const std::shared_ptr<SequenceTrack> mTempoTrack;
+  mutable Published<SequenceMaps> mMaps;
+  mutable std::atomic<bool> mAreMapsOld{false};  // only while nobody plays
   UInt32 mPublishings = 0;
   std::vector<SequenceHolder*> mPlayers;
   Published<UserCallback> mUserCallback;

@@ -159,6 +159,7 @@ void SequencePlayer::Unprepare(RenderGate::Patience patience) {
 void SequencePlayer::AllNotesOff() {
   constexpr int kMostRounds = 50;
   for (int i = 0; i < kMostRounds; ++i) {
+    CheckUnits();
     bool isSilent = true;
     ForDestinations([&](SequenceDestination& destination) { isSilent &= destination.AllNotesOff(); });
     if (isSilent) return;
@@ -181,8 +182,14 @@ UInt64 SequencePlayer::EndOfSentMessages() const {
   return end;
 }
 
+/// Comes before whatever the units are told.
+void SequencePlayer::CheckUnits() {
+  for (const auto& node : mNodes) node->CheckUnit();
+}
+
 /// Prepares the destinations for the start beat. Those of MIDI may have got some more before the stop.
 void SequencePlayer::Rewind() {
+  CheckUnits();
   BetweenSlices([&] {
     const Float64 sentTo = mNodes.empty() ? mStartBeat : std::max(mStartBeat, mEndpointEnd);
     GoTo(mStartBeat);
@@ -196,7 +203,7 @@ void SequencePlayer::Rewind() {
 void SequencePlayer::GoTo(Float64 beat) {
   mStartBeat = mSliceStart = mSliceEnd = mEndpointEnd = beat;
   mStartTime = 0;
-  mAnchor.Set({0, beat, 1});
+  mAnchor.Set({.beat = beat, .end = beat});
 }
 
 // Transport
@@ -262,9 +269,15 @@ void SequencePlayer::SetPosition(Float64 beat) {
       GoTo(beat);
       return;
     }
-    BetweenSlices([&] { mIsMoving = true; });
+    BetweenSlices([&] {
+      mIsMoving = true;
+      Anchor anchor = mAnchor.Get();
+      anchor.end = Position();
+      mAnchor.Set(anchor);
+    });
     AllNotesOff();
     SleepUntil(EndOfSentMessages());
+    CheckUnits();
     BetweenSlices([&] {
       GoTo(beat);
       ForDestinations([&](SequenceDestination& destination) { destination.Chase(beat); });
@@ -282,35 +295,48 @@ void SequencePlayer::SetPlayRate(Float64 rate) {
 
 // Time
 
+/// Never behind the end of what was played: that is where a stop leaves it.
 Float64 SequencePlayer::Position() const {
-  if (!mSequence) return 0;
-  const bool isByThread = mIsPlaying && mNodes.empty();
-  return isByThread ? BeatOf(HvHostTimeBase::GetCurrentTime()) : mAnchor.Get().beat;
+  const Anchor anchor = mAnchor.Get();
+  if (anchor.end == anchor.beat) return anchor.beat;
+  return std::min(BeatAt(anchor, HvHostTimeBase::GetCurrentTime()), anchor.end);
 }
 
 Float64 SequencePlayer::BeatOf(UInt64 hostTime) const {
   if (!mIsPlaying || mStartTime == 0) Throw(kMusicError_Playing);
   if (hostTime < mStartTime) Throw(kParameterError);
-  const Anchor anchor = mAnchor.Get();
-  if (hostTime == anchor.hostTime) return anchor.beat;
-  const Float64 seconds = hostTime > anchor.hostTime ? HvHostTimeBase::ToSeconds(hostTime - anchor.hostTime)
-                                                     : -HvHostTimeBase::ToSeconds(anchor.hostTime - hostTime);
-  return BeatAfter(anchor.beat, seconds * anchor.speed);
+  return BeatAt(mAnchor.Get(), hostTime);
+}
+
+Float64 SequencePlayer::BeatAt(const Anchor& anchor, UInt64 hostTime) const {
+  if (anchor.hostTime == 0 || hostTime == anchor.hostTime) return anchor.beat;
+  const Float64 seconds = hostTime > anchor.hostTime
+                              ? HvHostTimeBase::ToSeconds(hostTime - anchor.hostTime) * anchor.speed
+                              : -HvHostTimeBase::ToSeconds(anchor.hostTime - hostTime) * anchor.earlierSpeed;
+  return BeatAfter(anchor.beat, seconds);
+}
+
+/// A slice begins at that time. The one before it keeps its own speed.
+void SequencePlayer::SetAnchor(UInt64 hostTime, Float64 speed, Float64 end) {
+  mAnchor.Set({hostTime, mSliceStart, mAnchor.Get().speed, speed, end});
 }
 
 UInt64 SequencePlayer::HostTimeSinceStart(Float64 beat) const {
   if (!mIsPlaying || mStartTime == 0) Throw(kMusicError_Playing);
   if (!(beat >= mStartBeat)) Throw(kParameterError);
-  return HostTimeOf(beat);
+  const UInt64 hostTime = HostTimeOf(beat);
+  if (hostTime == 0) Throw(kMusicError_Playing);  // it goes to another beat just now
+  return hostTime;
 }
 
 UInt64 SequencePlayer::HostTimeOf(Float64 beat) const {
   const Anchor anchor = mAnchor.Get();
   if (anchor.hostTime == 0 || beat == anchor.beat) return anchor.hostTime;
   const auto maps = mSequence->Maps();
-  const Float64 seconds = (maps->tempo.SecondsOf(beat) - maps->tempo.SecondsOf(anchor.beat)) / anchor.speed;
-  return seconds > 0 ? anchor.hostTime + NanosecondsOf(seconds)
-                     : anchor.hostTime - std::min(anchor.hostTime, NanosecondsOf(-seconds));
+  const Float64 seconds = maps->tempo.SecondsOf(beat) - maps->tempo.SecondsOf(anchor.beat);
+  if (seconds > 0) return anchor.hostTime + NanosecondsOf(seconds / anchor.speed);
+  if (anchor.earlierSpeed == 0) return anchor.hostTime;
+  return anchor.hostTime - std::min(anchor.hostTime, NanosecondsOf(-seconds / anchor.earlierSpeed));
 }
 
 Float64 SequencePlayer::BeatAfter(Float64 beat, Float64 seconds) const {
@@ -358,8 +384,8 @@ void SequencePlayer::BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames) 
       timeStamp.flags & kAudioTimeStamp_HostTimeValid ? timeStamp.hostTime : HvHostTimeBase::GetCurrentTime();
   const Float64 clockRate = timeStamp.flags & kAudioTimeStamp_RateScalarValid ? timeStamp.rateScalar : 1;
   const Float64 rate = mPlayRate;
-  mAnchor.Set({hostTime, mSliceEnd, clockRate * rate});
   mSliceStart = mSliceEnd.load();
+  SetAnchor(hostTime, clockRate * rate, mSliceStart);
   mSliceEnd = BeatAfter(mSliceStart, window / mSampleRate * rate);
 
   if (!mEndpoints.empty()) {
@@ -400,9 +426,9 @@ void SequencePlayer::PlayAhead() {
   constexpr Float64 kAhead = 0.15;  // seconds
   const UInt64 end = HvHostTimeBase::GetCurrentTime() + HvHostTimeBase::FromSeconds(kAhead);
   const Float64 rate = mPlayRate;
-  mAnchor.Set({mSentTo, mSliceEnd, rate});
   mSliceStart = mSliceEnd.load();
   mSliceEnd = BeatAfter(mSliceStart, HvHostTimeBase::ToSeconds(end - mSentTo) * rate);
+  SetAnchor(mSentTo, rate, mSliceEnd);
   for (const auto& endpoint : mEndpoints) endpoint->PlayTo(mSliceEnd);
   mSentTo = end;
 }

@@ -46,11 +46,14 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
   UInt64 SentTo() const { return mSentTo; }
 
  private:
-  /// A beat, the time at which it is played, and how fast the music goes there.
+  /// A beat, the time at which it is played, and how fast the music goes before and behind it. Without a time the music
+  /// stands there.
   struct Anchor {
     UInt64 hostTime = 0;
     Float64 beat = 0;
-    Float64 speed = 1;
+    Float64 earlierSpeed = 0;
+    Float64 speed = 0;
+    Float64 end = 0;  // the position goes on with the clock until there
   };
 
   void Unprepare() override { Unprepare(RenderGate::kHalfASecond); }
@@ -69,6 +72,9 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
   void GoTo(Float64 beat);
   void Rewind();
   UInt64 EndOfSentMessages() const;
+  void CheckUnits();
+  void SetAnchor(UInt64 hostTime, Float64 speed, Float64 end);
+  Float64 BeatAt(const Anchor& anchor, UInt64 hostTime) const;
   Float64 BeatAfter(Float64 beat, Float64 seconds) const;
 
   void StartGraph();

@@ -8,12 +8,6 @@
 
 namespace {
 
-void Sort(MusicEventList& events) {
-  if (!std::ranges::is_sorted(events, {}, &MusicEvent::Time)) {
-    std::ranges::stable_sort(events, {}, &MusicEvent::Time);
-  }
-}
-
 void Delay(std::span<MusicEvent> events, Float64 beats) {
   for (MusicEvent& event : events) event.SetTime(event.Time() + beats);
 }
@@ -111,21 +105,30 @@ void SequenceTrack::Publish() {
   const std::shared_ptr<const TrackPicture> last = mPicture.Get(mSequence.Gate());
   std::shared_ptr<const MusicEventPicture> events = last ? last->events : nullptr;
   if (!last || last->edit != mEdits) {
-    events = std::make_shared<const MusicEventPicture>(mEvents, events.get(), mSameEvents);
+    events = std::make_shared<const MusicEventPicture>(mEvents, events.get(), mUntouched);
   }
   const Float64 loopEnd = mLoop.loopDuration == 0 ? 0 : mLoopEnd != 0 ? mLoopEnd : Length();
   mPicture.Set(mSequence.Gate(),
                std::make_shared<const TrackPicture>(std::move(events), mEdits, mLoop, loopEnd, mOffset));
-  mSameEvents = mEvents.size();
+  mUntouched = {mEvents.size(), mEvents.size()};
 }
 
 void SequenceTrack::Unpublish() { mPicture.Set(mSequence.Gate(), nullptr); }
 
+void SequenceTrack::Sort() {
+  if (!std::ranges::is_sorted(mEvents, {}, &MusicEvent::Time)) {
+    std::ranges::stable_sort(mEvents, {}, &MusicEvent::Time);
+  }
+  mIsSorted = true;
+}
+
 void SequenceTrack::Add(MusicEvent event) {
   const Float64 time = event.Time();
+  if (time < 0) mIsSorted = false;
   const bool isLast = mEvents.empty() || time < 0 || time >= mEvents.back().Time();
   const auto place = isLast ? mEvents.end() : std::ranges::upper_bound(mEvents, time, {}, &MusicEvent::Time);
-  Edit([&](MusicEventList& events) { events.insert(place, std::move(event)); }, place - mEvents.begin());
+  Edit([&](MusicEventList& events) { events.insert(place, std::move(event)); },
+       {.atStart = static_cast<size_t>(place - mEvents.begin())});
 }
 
 void SequenceTrack::Add(MusicEventList events) {
@@ -135,7 +138,7 @@ void SequenceTrack::Add(MusicEventList events) {
     } else {
       std::ranges::move(events, std::back_inserter(own));
     }
-    Sort(own);
+    Sort();
   });
 }
 
@@ -176,7 +179,7 @@ void SequenceTrack::Move(BeatRange range, Float64 beats) {
   const auto [begin, end] = Select(range);
   Edit([&](MusicEventList& events) {
     Delay(std::span(events).subspan(begin, end - begin), beats);
-    Sort(events);
+    Sort();
   });
 }
 
@@ -190,6 +193,7 @@ void SequenceTrack::CopyInsert(const SequenceTrack& source, BeatRange range, Flo
   MusicEventList events = source.Copy(range, insertTime - range.start);
   if (insertTime < 0 && !mEvents.empty()) Throw(kParameterError);
   const Float64 room = std::max((range.end < 0 ? source.Length() : range.end) - range.start, 0.0);
+  mIsSorted &= source.mIsSorted;
   Edit([&](MusicEventList& own) {
     const auto place = own.begin() + PositionOf(own, insertTime);
     Delay({place, own.end()}, room);
@@ -204,6 +208,28 @@ void SequenceTrack::Reverse() {
     std::ranges::reverse(events);
     for (MusicEvent& event : events) event.SetTime(ends - event.Time());
   });
+}
+
+void SequenceTrack::SetEventTime(size_t index, Float64 time) {
+  CheckTimes({time});
+  if (!mIsSorted) {
+    return Edit([&](MusicEventList& events) {
+      events[index].SetTime(time);
+      Sort();
+    });
+  }
+  const auto event = mEvents.begin() + index;
+  const bool isEarlier = time < event->Time();
+  const auto place = isEarlier ? std::ranges::upper_bound(mEvents.begin(), event, time, {}, &MusicEvent::Time)
+                               : std::ranges::lower_bound(event + 1, mEvents.end(), time, {}, &MusicEvent::Time);
+  const auto first = isEarlier ? place : event;
+  const auto last = isEarlier ? event + 1 : place;
+  Edit(
+      [&](MusicEventList&) {
+        event->SetTime(time);
+        std::rotate(first, isEarlier ? event : event + 1, last);
+      },
+      {static_cast<size_t>(first - mEvents.begin()), static_cast<size_t>(mEvents.end() - last)});
 }
 
 void SequenceTrack::PrintObject(FILE* file) {

@@ -5,6 +5,7 @@
 
 #include "music/MusicEventPicture.h"
 #include "realtime/RenderGate.h"
+#include "utility/HvMutex.h"
 #include "utility/OpaqueObject.h"
 
 class Sequence;
@@ -29,7 +30,8 @@ class SequenceTrack : public TOpaqueObject<MusicTrack, SequenceTrack> {
  public:
   static constexpr AUNode kNoNode = -1;
 
-  explicit SequenceTrack(Sequence& sequence) : mSequence(sequence) {}
+  /// A lock is held during edits.
+  explicit SequenceTrack(Sequence& sequence, HvMutex* editLock = nullptr) : mSequence(sequence), mEditLock(editLock) {}
 
   Sequence& GetSequence() const { return mSequence; }
 
@@ -67,9 +69,8 @@ class SequenceTrack : public TOpaqueObject<MusicTrack, SequenceTrack> {
 
   const MusicEventList& Events() const { return mEvents; }
   /// Every change of the events happens inside an edit. Those inside one another are one: players see it at the end.
-  /// So many events at the start stay as they are.
   template <class Change>
-  void Edit(Change&& change, size_t sameEvents = 0);
+  void Edit(Change&& change, UntouchedEvents untouched = {});
 
   /// Behind all events at its time.
   void Add(MusicEvent event);
@@ -81,6 +82,8 @@ class SequenceTrack : public TOpaqueObject<MusicTrack, SequenceTrack> {
   void Merge(const SequenceTrack& source, BeatRange range, Float64 insertTime);
   void CopyInsert(const SequenceTrack& source, BeatRange range, Float64 insertTime);
   void Reverse();
+  /// The event goes to its new place. Events at that time stay on the side of it where they are.
+  void SetEventTime(size_t index, Float64 time);
 
   /// For the player, during its sequence's render.
   const TrackPicture* Picture() const { return mPicture.ForRender(); }
@@ -99,18 +102,21 @@ class SequenceTrack : public TOpaqueObject<MusicTrack, SequenceTrack> {
   Selection Select(BeatRange range) const;
   /// Copies of a range's events, that much later.
   MusicEventList Copy(BeatRange range, Float64 delay) const;
+  void Sort();
   void EndEdit();
   void SettingsChanged();
   void SetHearing(bool isMuted, bool isAllowed);
 
   Sequence& mSequence;
+  HvMutex* const mEditLock;
   AUNode mNode = kNoNode;
   MIDIEndpointRef mEndpoint = nullptr;
 
   MusicEventList mEvents;
   UInt32 mEditDepth = 0;
   UInt32 mEdits = 0;
-  size_t mSameEvents = 0;  // at the start, since the picture was made
+  bool mIsSorted = true;       // but for events before beat 0, which come to the end
+  UntouchedEvents mUntouched;  // since the picture was made
   Published<TrackPicture> mPicture;
 
   MusicTrackLoopInfo mLoop{0, 1};
@@ -128,9 +134,10 @@ class SequenceTrack : public TOpaqueObject<MusicTrack, SequenceTrack> {
 };
 
 template <class Change>
-void SequenceTrack::Edit(Change&& change, size_t sameEvents) {
+void SequenceTrack::Edit(Change&& change, UntouchedEvents untouched) {
+  const HvMutex::Locker lock(mEditLock);
   ++mEditDepth;
-  mSameEvents = std::min(mSameEvents, sameEvents);
+  mUntouched = {std::min(mUntouched.atStart, untouched.atStart), std::min(mUntouched.atEnd, untouched.atEnd)};
   try {
     change(mEvents);
   } catch (...) {

@@ -23,21 +23,18 @@ bool TrackIterator::PreviousEvent() {
 
 void TrackIterator::SetEventTime(Float64 time) {
   if (!std::isfinite(time)) Throw(kParameterError);
-  if (!Current()) return;
-  Track().Edit([&](MusicEventList& events) {
-    events[mPosition].SetTime(time);
-    std::ranges::stable_sort(events, {}, &MusicEvent::Time);
-  });
+  if (Current()) Track().SetEventTime(mPosition, time);
 }
 
 void TrackIterator::DeleteEvent() {
   if (!Current()) return;
-  Track().Edit([&](MusicEventList& events) { events.erase(events.begin() + mPosition); });
+  Track().Edit([&](MusicEventList& events) { events.erase(events.begin() + mPosition); }, {.atStart = mPosition});
 }
 
 void TrackIterator::SetEventInfo(UInt32 kind, const void* data) {
   const MusicEvent* current = Current();
   if (!current) Throw(kMusicError_EndOfTrack);
   const MusicEvent changed(kind, current->Time(), data);
-  Track().Edit([&](MusicEventList& events) { events[mPosition] = changed; });
+  Track().Edit([&](MusicEventList& events) { events[mPosition] = changed; },
+               {mPosition, Events().size() - mPosition - 1});
 }

@@ -4,6 +4,7 @@
 
 #include "queue/AQClientMgr.h"
 #include "queue/protocol/QueueBufferBlock.h"
+#include "realtime/RemovedListeners.h"
 
 MessageTarget ClientAudioQueue::FindServer() {
   const MessageTarget server = AQClientMgr::Get().GetServer();
@@ -18,6 +19,7 @@ void ClientAudioQueue::Invalidate() {
 void ClientAudioQueue::EndCallbacks() {
   mIsDisposed = true;
   ExpectNoBuffers();
+  AwaitCalls(mListeners.Remove([](const PropertyListener&) { return true; }));
 }
 
 void ClientAudioQueue::ExpectNoBuffers() {
@@ -170,49 +172,46 @@ void ClientAudioQueue::InputBufferComplete(UInt32 bufferID, UInt32 byteSize, con
 }
 
 bool ClientAudioQueue::HasListener(UInt32 propertyID) const {
-  return std::ranges::find(mListeners, propertyID, &PropertyListener::propertyID) != mListeners.end();
+  return mListeners.Has([=](const PropertyListener& listener) { return listener.propertyID == propertyID; });
+}
+
+RemovedListeners ClientAudioQueue::TakeOff(const PropertyListener& listener) {
+  return mListeners.Remove([&](const PropertyListener& other) { return other == listener; });
 }
 
 OSStatus ClientAudioQueue::AddPropertyListener(UInt32 propertyID, AudioQueuePropertyListenerProc procedure,
                                                void* userData) {
   const HvMutex::Locker calls(mListenerCalls);  // until the server knows, the next listener is not the second one
-  {
-    const HvMutex::Locker lock(mLock);
-    const bool isKnown = HasListener(propertyID);
-    mListeners.push_back({propertyID, procedure, userData});
-    if (isKnown) return kNoError;
-  }
+  const bool isKnown = HasListener(propertyID);
+  const PropertyListener listener{propertyID, procedure, userData};
+  mListeners.Add(listener);
+  if (isKnown) return kNoError;
   const OSStatus status =
       Send<AudioQueueIPC::AddPropertyListener>("AudioQueueAddPropertyListener", {.property = propertyID});
-  if (status == kNoError) return kNoError;
-  const HvMutex::Locker lock(mLock);
-  std::erase(mListeners, PropertyListener{propertyID, procedure, userData});
+  if (status != kNoError) (void)TakeOff(listener);
   return status;
 }
 
 OSStatus ClientAudioQueue::RemovePropertyListener(UInt32 propertyID, AudioQueuePropertyListenerProc procedure,
                                                   void* userData) {
+  RemovedListeners removed;
+  OSStatus status = kNoError;
   {
-    const HvMutex::Locker lock(mLock);
-    std::erase(mListeners, PropertyListener{propertyID, procedure, userData});
-    if (HasListener(propertyID)) return kNoError;
+    const HvMutex::Locker calls(mListenerCalls);
+    removed = TakeOff({propertyID, procedure, userData});
+    if (!HasListener(propertyID)) {
+      status =
+          Send<AudioQueueIPC::RemovePropertyListener>("AudioQueueRemovePropertyListener", {.property = propertyID});
+    }
   }
-  return Send<AudioQueueIPC::RemovePropertyListener>("AudioQueueRemovePropertyListener", {.property = propertyID});
+  const OSStatus callStatus = AwaitCalls(removed);
+  return status != kNoError ? status : callStatus;
 }
 
 void ClientAudioQueue::PropertyChanged(UInt32 propertyID) {
-  const auto copyListeners = [this] {
-    const HvMutex::Locker lock(mLock);
-    return mListeners;
-  };
-  for (const PropertyListener& listener : copyListeners()) {
-    if (listener.propertyID != propertyID || mIsDisposed) continue;
-    // The ones before may have removed it.
-    const auto listeners = copyListeners();
-    if (std::ranges::find(listeners, listener) != listeners.end()) {
-      listener.procedure(listener.userData, GetRef(), propertyID);
-    }
-  }
+  mListeners.Call(
+      [=](const PropertyListener& listener) { return listener.propertyID == propertyID; },
+      [&](const PropertyListener& listener) { listener.procedure(listener.userData, GetRef(), propertyID); });
 }
 
 void ClientAudioQueue::PrintObject(FILE*) { Send<AudioQueueIPC::Show>("PrintObject", {}); }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Sonorix/AudioQueue.h"
+#include "platform/threads/ListenerList.h"
 #include "queue/AQClient.h"
 #include "queue/protocol/AQClientCallbackMessageReader.h"
 #include "utility/HvGuard.h"
@@ -94,6 +95,7 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   void ExpectNoBuffers();
   void ServicePendingCallbacks();
   bool HasListener(UInt32 propertyID) const;
+  RemovedListeners TakeOff(const PropertyListener& listener);
 
   const std::shared_ptr<AQClient> mClient;
   const UInt32 mQueueID;
@@ -103,10 +105,10 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   std::atomic<bool> mIsDisposed{false};
   std::atomic<ThreadID> mInCallback{0};  // the thread that calls the application
 
-  HvMutex mListenerCalls{"ClientAudioQueue.mListenerCalls"};  // taken before the other one
+  HvMutex mListenerCalls{"ClientAudioQueue.mListenerCalls"};  // to the server, one after the other
+  ListenerList<PropertyListener> mListeners;
   mutable HvMutex mLock{"ClientAudioQueue.mLock"};
   std::vector<std::unique_ptr<Buffer>> mBuffers;
-  std::vector<PropertyListener> mListeners;
 
   HvGuard mBufferCountGuard{"mBufferCountGuard"};
   SInt32 mEnqueuedBuffers = 0;  // that have not been handed back

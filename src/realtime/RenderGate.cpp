@@ -8,7 +8,43 @@
 #include "platform/threads/HostClock.h"
 #include "utility/Status.h"
 
-constinit RenderGate::Place RenderGate::sInProgress[kPlaces];
+// Renders in progress
+
+/// None is ever freed: others may look at any of them at any time.
+struct RenderGate::Places {
+  struct alignas(64) Place {
+    std::atomic<UInt64> render{0};
+  };
+  Place places[256];
+  std::atomic<Places*> more{nullptr};
+};
+constinit RenderGate::Places RenderGate::sPlaces;
+
+/// Takes memory only when more threads than ever before render at the same time. Without any left it waits for a place.
+std::atomic<UInt64>* RenderGate::TakePlace(UInt64 render) {
+  for (Places* places = &sPlaces;;) {
+    for (auto& place : places->places) {
+      UInt64 free = 0;
+      if (place.render == 0 && place.render.compare_exchange_strong(free, render)) return &place.render;
+    }
+    Places* more = places->more;
+    if (!more) {
+      std::unique_ptr<Places> added(new (std::nothrow) Places);
+      if (added && places->more.compare_exchange_strong(more, added.get())) more = added.release();
+    }
+    places = more ? more : &sPlaces;
+  }
+}
+
+/// Null when the render is over.
+const std::atomic<UInt64>* RenderGate::FindPlace(UInt64 render) {
+  for (const Places* places = &sPlaces; places; places = places->more) {
+    for (const auto& place : places->places) {
+      if (place.render == render) return &place.render;
+    }
+  }
+  return nullptr;
+}
 
 // Sleeping and waking
 
@@ -20,7 +56,8 @@ void RenderGate::WakeSleepers() {
 }
 
 UInt64 RenderGate::EndOf(Patience patience) {
-  return patience == kForEver ? UINT64_MAX : HostTimeAfter(NanosecondsOf(0.5));
+  if (patience == kForEver) return UINT64_MAX;
+  return HostTimeAfter(patience == kAMoment ? 5'000 : NanosecondsOf(0.5));
 }
 
 /// Returns whether it came true before the host time.
@@ -69,10 +106,13 @@ bool RenderGate::IsInsideRender() const {
 
 // Control threads
 
-RenderGate::Turn::Turn(RenderGate& gate, Patience patience) : mGate(gate) {
-  if (gate.IsMyTurn() || gate.IsInsideRender()) return;
-  mIsOutermost = gate.BeginTurn(patience);
-  if (!mIsOutermost) Throw(kUnitError_CannotDoInCurrentContext);
+RenderGate::Turn::Turn(RenderGate& gate, Patience patience, std::nothrow_t) : mGate(gate) {
+  if (gate.IsMyTurn() || (patience != kAMoment && gate.IsInsideRender())) return;
+  mHasIt = mIsOutermost = gate.BeginTurn(patience);
+}
+
+RenderGate::Turn::Turn(RenderGate& gate, Patience patience) : Turn(gate, patience, std::nothrow) {
+  if (!mHasIt) Throw(kUnitError_CannotDoInCurrentContext);
 }
 
 RenderGate::Turn::~Turn() {
@@ -100,7 +140,8 @@ void RenderGate::EndTurn() {
   if (sSleepers != 0) WakeSleepers();
 }
 
-RenderGate::Pause::Pause(RenderGate& gate, Patience patience) : mTurn(gate, patience), mGate(gate) {
+RenderGate::Pause::Pause(RenderGate& gate, Patience patience)
+    : mTurn(gate, patience == kHalfASecond && gate.IsInsideRender() ? kAMoment : patience), mGate(gate) {
   if (gate.mIsClosed || gate.IsInsideRender()) return;
   gate.mIsClosed = true;
   mIsOutermost = true;
@@ -127,7 +168,8 @@ bool RenderGate::WaitForRender(Patience patience) const {
 void RenderGate::WaitForPuller() const {
   const UInt64 render = mThreadRender;
   if (render == 0 || render >> 32 == CurrentThread()) return;
-  SleepUntil([&] { return InProgress(render) != render; }, EndOf(kHalfASecond));
+  const auto* const place = FindPlace(render);
+  if (place) SleepUntil([&] { return *place != render; }, EndOf(kHalfASecond));
 }
 
 void RenderGate::Retire(std::shared_ptr<const void> piece) {

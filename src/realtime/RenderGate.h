@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -50,13 +51,13 @@ class RenderGate {
       mIsOutermost = true;
       mOuter = std::exchange(sInnermost, this);
       mThreadRender = mOuter ? mOuter->mThreadRender : BeginThreadRender();
-      mGate.mThreadRender.store(mThreadRender, std::memory_order_relaxed);
+      mGate.mThreadRender.store(mThreadRender, std::memory_order_release);
       return true;
     }
     void End() {
       mIsOutermost = false;
       sInnermost = mOuter;
-      if (!mOuter) InProgress(mThreadRender).store(0, std::memory_order_release);
+      if (!mOuter) sPlace->store(0, std::memory_order_release);
       mGate.mCycle.store(mGate.mCycle.load(std::memory_order_relaxed) + 1, std::memory_order_release);
       // From here on the gate may be gone: its owner may have waited for just this.
       if (sSleepers.load(std::memory_order_relaxed) != 0) WakeSleepers();
@@ -72,24 +73,27 @@ class RenderGate {
 
   /// How long a thread waits for its turn and for the render to end. Half a second is long enough for every change
   /// and every render; but a render may itself be waiting, in an application's callback, for a lock that the thread
-  /// holds. Then kUnitError_CannotDoInCurrentContext is thrown.
-  enum Patience { kHalfASecond, kForEver };
+  /// holds. Then kUnitError_CannotDoInCurrentContext is thrown. A render can spare a moment: some microseconds.
+  enum Patience { kAMoment, kHalfASecond, kForEver };
 
-  /// While it lives, other control threads leave the object alone. Renders go on. A thread that has the turn already,
-  /// or is inside the object's render, needs no further one.
+  /// While it lives, other control threads leave the object alone. Renders go on. A thread that has the turn already
+  /// needs no further one. Nor does one that is inside the object's render, unless it changes what others read in their
+  /// turns: then it tries for a moment.
   class Turn {
    public:
     explicit Turn(RenderGate& gate, Patience patience = kHalfASecond);
+    /// Does not throw: HasIt tells.
+    Turn(RenderGate& gate, Patience patience, std::nothrow_t);
     ~Turn();
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
 
-    /// Whether the thread's turn began with this one.
-    bool IsOutermost() const { return mIsOutermost; }
+    bool HasIt() const { return mHasIt; }
 
    private:
     RenderGate& mGate;
     bool mIsOutermost = false;
+    bool mHasIt = true;
   };
 
   /// While it lives, others may have the turn of this thread, which waits for what they do.
@@ -109,7 +113,8 @@ class RenderGate {
     const bool mHadTurn;
   };
 
-  /// A turn during which no render touches the object, either. Made inside a render, it is the render's own business.
+  /// A turn during which no render touches the object, either. Made inside the object's render it only keeps other
+  /// threads away, and with kForEver not even them.
   class Pause {
    public:
     explicit Pause(RenderGate& gate, Patience patience = kHalfASecond);
@@ -145,22 +150,23 @@ class RenderGate {
   bool BeginTurn(Patience patience);
   void EndTurn();
 
-  /// Numbers a render that is not inside another one: the thread, then its renders.
+  /// Numbers a render that is not inside another one: the thread, then its renders. The number stands in a place of its
+  /// own until the render ends.
   static UInt64 BeginThreadRender() {
     const UInt64 render = CurrentThread() << 32 | ++sRenders;
-    InProgress(render).store(render, std::memory_order_release);
+    UInt64 free = 0;
+    if (!sPlace || !sPlace->compare_exchange_strong(free, render)) sPlace = TakePlace(render);
     return render;
   }
-  /// Where the number stands while the render is in progress. Threads may share a place: then a wait may end early.
-  static std::atomic<UInt64>& InProgress(UInt64 render) { return sInProgress[(render >> 32) % kPlaces].render; }
-  static constexpr size_t kPlaces = 256;
-  struct alignas(64) Place {
-    std::atomic<UInt64> render{0};
-  };
-  static Place sInProgress[kPlaces];
+  struct Places;
+  static Places sPlaces;
+  static std::atomic<UInt64>* TakePlace(UInt64 render);
+  static const std::atomic<UInt64>* FindPlace(UInt64 render);
 
   [[gnu::tls_model("initial-exec")]] static inline constinit thread_local Pass* sInnermost = nullptr;
   [[gnu::tls_model("initial-exec")]] static inline constinit thread_local UInt32 sRenders = 0;
+  /// Of the thread's render, or that of its last one.
+  [[gnu::tls_model("initial-exec")]] static inline constinit thread_local std::atomic<UInt64>* sPlace = nullptr;
 
   // All threads that wait for any gate sleep in one place, which outlives the gates.
   static inline constinit std::atomic<UInt32> sSleepers{0};

@@ -1,7 +1,6 @@
 #include "services/AudioSessionPropertyListeners.h"
 
-#include <algorithm>
-
+#include "realtime/RemovedListeners.h"
 #include "services/AudioSession.h"
 
 namespace {
@@ -22,10 +21,13 @@ OSStatus EndNotices(const char* operation, UInt32 property) {
 
 OSStatus AudioSessionPropertyListeners::AddPropertyListener(UInt32 property, AudioSessionPropertyListener procedure,
                                                             void* clientData) {
-  const AudioSessionPropertyListenerInfo listener = {property, procedure, clientData};
   {
     const HvMutex::Locker lock(mMutex);
-    if (std::ranges::find(mListeners, listener) == mListeners.end()) mListeners.push_back(listener);
+    const bool isListed = mListeners.Has([&](const auto& listener) {
+      return listener.property == property && listener.procedure == procedure && listener.clientData == clientData &&
+             listener.state == State::kListening;
+    });
+    if (!isListed) mListeners.Add(property, procedure, clientData);
   }
   if (IsLocal(property)) return kNoError;
   SystemSoundIPC::StatusAnswer out{};
@@ -35,63 +37,54 @@ OSStatus AudioSessionPropertyListeners::AddPropertyListener(UInt32 property, Aud
 
 OSStatus AudioSessionPropertyListeners::RemovePropertyListener(UInt32 property, AudioSessionPropertyListener procedure,
                                                                void* clientData) {
+  RemovedListeners removed;
+  bool wasLast;
   {
     const HvMutex::Locker lock(mMutex);
-    const AudioSessionPropertyListenerInfo listener = {property, procedure, clientData};
-    std::erase(mOrphans, listener);
-    const auto found = std::ranges::find(mListeners, listener);
-    if (found == mListeners.end()) return kNoError;
-    mListeners.erase(found);
-    const bool hasOthers = std::ranges::count(mListeners, property, &AudioSessionPropertyListenerInfo::property) != 0;
-    if (hasOthers || IsLocal(property)) return kNoError;
+    const auto isOfProperty = [=](const auto& listener) {
+      return listener.property == property && listener.state == State::kListening;
+    };
+    wasLast = mListeners.Has(isOfProperty);
+    removed = mListeners.Remove([=](const auto& listener) {
+      return listener.property == property && listener.procedure == procedure && listener.clientData == clientData;
+    });
+    wasLast = wasLast && !mListeners.Has(isOfProperty);
   }
-  return EndNotices("RemovePropertyListenerImp", property);
+  const OSStatus status =
+      wasLast && !IsLocal(property) ? EndNotices("RemovePropertyListenerImp", property) : OSStatus{kNoError};
+  const OSStatus callStatus = AwaitCalls(removed);
+  return status != kNoError ? status : callStatus;
 }
 
 OSStatus AudioSessionPropertyListeners::RemoveAllPropertyListeners(UInt32 property) {
-  {
-    const HvMutex::Locker lock(mMutex);
-    const auto isMeant = [property](const auto& listener) { return listener.property == property; };
-    std::erase_if(mOrphans, isMeant);
-    std::erase_if(mListeners, isMeant);
-  }
-  return property == kSessionProperty_Interruption ? OSStatus{kNoError}
-                                                   : EndNotices("RemoveAllPropertyListenersImp", property);
+  const auto removed = mListeners.Remove([=](const auto& listener) { return listener.property == property; });
+  const OSStatus status = property == kSessionProperty_Interruption
+                              ? OSStatus{kNoError}
+                              : EndNotices("RemoveAllPropertyListenersImp", property);
+  const OSStatus callStatus = AwaitCalls(removed);
+  return status != kNoError ? status : callStatus;
 }
 
 void AudioSessionPropertyListeners::CallPropertyListeners(UInt32 property, UInt32 size, const void* value) {
-  Listeners listeners;
-  {
-    const HvMutex::Locker lock(mMutex);
-    listeners = mListeners;
-  }
-  for (const auto& listener : listeners) {
-    if (listener.property != property) continue;
-    {
-      const HvMutex::Locker lock(mMutex);
-      if (std::ranges::find(mListeners, listener) == mListeners.end()) continue;  // an earlier one has removed it
-    }
-    listener.procedure(listener.clientData, property, size, value);
-  }
+  mListeners.Call(
+      [=](const auto& listener) { return listener.property == property && listener.state == State::kListening; },
+      [=](const auto& listener) { listener.procedure(listener.clientData, property, size, value); });
 }
 
 void AudioSessionPropertyListeners::ServerDied() {
-  const HvMutex::Locker lock(mMutex);
-  mOrphans.insert(mOrphans.end(), mListeners.begin(), mListeners.end());
-  mListeners.clear();
+  mListeners.Call([](const auto& listener) { return listener.state == State::kListening; },
+                  [](auto& listener) { listener.state = State::kOrphan; });
 }
 
 void AudioSessionPropertyListeners::TellOfServerDeath() {
-  constexpr UInt32 kDied = 1;
-  while (true) {
-    AudioSessionPropertyListenerInfo listener;
-    {
-      const HvMutex::Locker lock(mMutex);
-      if (mOrphans.empty()) return;
-      listener = mOrphans.front();
-      mOrphans.erase(mOrphans.begin());
-    }
-    if (listener.property != kSessionProperty_ServerDied) continue;
-    listener.procedure(listener.clientData, listener.property, sizeof kDied, &kDied);
+  static constexpr UInt32 kDied = 1;
+  const auto isOrphan = [](const auto& listener) { return listener.state == State::kOrphan; };
+  while (mListeners.Has(isOrphan)) {
+    mListeners.Call(isOrphan, [](auto& listener) {
+      listener.state = State::kToldOfDeath;
+      if (listener.property != kSessionProperty_ServerDied) return;
+      listener.procedure(listener.clientData, listener.property, sizeof kDied, &kDied);
+    });
+    (void)mListeners.Remove([](const auto& listener) { return listener.state == State::kToldOfDeath; });
   }
 }

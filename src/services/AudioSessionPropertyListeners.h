@@ -1,8 +1,7 @@
 #pragma once
 
-#include <vector>
-
 #include "Sonorix/AudioSession.h"
+#include "platform/threads/ListenerList.h"
 #include "utility/HvMutex.h"
 
 /// Who wants to know of a session's properties. The media server hears of each property that somebody listens to.
@@ -23,17 +22,14 @@ class AudioSessionPropertyListeners {
   void TellOfServerDeath();
 
  private:
+  enum class State { kListening, kOrphan, kToldOfDeath };  // an orphan's server has died
   struct AudioSessionPropertyListenerInfo {
-    UInt32 property;
-    AudioSessionPropertyListener procedure;
-    void* clientData;
-
-    bool operator==(const AudioSessionPropertyListenerInfo&) const = default;
+    const UInt32 property;
+    const AudioSessionPropertyListener procedure;
+    void* const clientData;
+    std::atomic<State> state{State::kListening};
   };
 
-  using Listeners = std::vector<AudioSessionPropertyListenerInfo>;  // in the order in which they came
-
-  HvMutex& mMutex;
-  Listeners mListeners;
-  Listeners mOrphans;  // of a server that has died
+  HvMutex& mMutex;  // between those who add and remove
+  ListenerList<AudioSessionPropertyListenerInfo> mListeners;
 };

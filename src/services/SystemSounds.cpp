@@ -1,6 +1,7 @@
 #include "services/SystemSounds.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Quillon/Quillon.h"
 #include "platform/threads/HostClock.h"
@@ -89,7 +90,11 @@ void SystemSounds::Dispose(SystemSoundID sound) {
   const auto record = std::ranges::find(mRecords, sound, &SystemSoundRecord::id);
   if (record == mRecords.end()) Throw(kSystemSoundError_Unspecified);
   Connection().Send<AudioServicesDisposeSystemSoundIDMessageAsync>("AudioServicesDisposeSystemSoundID", {sound});
-  mRecords.erase(record);
+  if (record->completion && record->owesLoopEnd && record->pendingCompletions != 0) {
+    mLastLoops.splice(mLastLoops.end(), mRecords, record);
+  } else {
+    mRecords.erase(record);
+  }
 }
 
 /// The server keeps what a sound needs. A sound without a file is known all the same.
@@ -124,7 +129,10 @@ void SystemSounds::PlaySound(SystemSoundID sound, UInt32 behavior, bool start) {
   const HvMutex::Locker lock(mGuard);
   SystemSoundRecord& record = FindOrCreateRecord(sound);
   record.repeats = start;
-  if (record.completion) ++record.pendingCompletions;
+  if (record.completion) {
+    ++record.pendingCompletions;
+    record.owesLoopEnd |= start;
+  }
   Play(record, behavior);
 }
 
@@ -166,6 +174,7 @@ void SystemSounds::AddCompletion(SystemSoundID sound, std::shared_ptr<RunLoop> l
 
 void SystemSounds::RemoveCompletion(SystemSoundID sound) {
   const HvMutex::Locker lock(mGuard);
+  std::erase_if(mLastLoops, [sound](const SystemSoundRecord& record) { return record.id == sound; });
   SystemSoundRecord* const record = FindRecord(sound);
   if (!record || !record->completion) return;
   Connection().Send<AudioServicesRemoveSystemSoundCompletionMessage>("AudioServicesRemoveSystemSoundCompletion",
@@ -208,15 +217,27 @@ void SystemSounds::SetActive(SystemSoundID sound, UInt32 value) {
 
 void SystemSounds::ActionCompleted(SystemSoundID sound) {
   const HvMutex::Locker lock(mGuard);
+  if (CompleteLastLoop(sound)) return;
   SystemSoundRecord* const record = FindRecord(sound);
   if (!record || !record->completion) return;
   if (record->pendingCompletions != 0) --record->pendingCompletions;
+  record->owesLoopEnd &= record->pendingCompletions != 0;
   const auto completion = record->completion;  // the application may remove it
   completion->Call(sound);
 }
 
+bool SystemSounds::CompleteLastLoop(SystemSoundID sound) {
+  const auto loop = std::ranges::find(mLastLoops, sound, &SystemSoundRecord::id);
+  if (loop == mLastLoops.end()) return false;
+  const auto completion = loop->completion;
+  mLastLoops.erase(loop);
+  completion->Call(sound);
+  return true;
+}
+
 void SystemSounds::ResendDataAndPlay(SystemSoundID sound, UInt32 behavior) {
   const HvMutex::Locker lock(mGuard);
+  if (CompleteLastLoop(sound)) return;  // it ends before it has begun
   SystemSoundRecord* const record = FindRecord(sound);
   if (!record) return;
   record->server = kNoPort;
@@ -227,11 +248,13 @@ void SystemSounds::ServerDied() {
   const HvMutex::Locker lock(mGuard);
   for (SystemSoundRecord& record : mRecords) {
     if (std::exchange(record.pendingCompletions, 0) != 0) record.hasLostCompletion = true;
+    record.owesLoopEnd = false;
   }
 }
 
 void SystemSounds::TellOfServerDeath() {
   const HvMutex::Locker lock(mGuard);
+  for (const SystemSoundRecord& loop : std::exchange(mLastLoops, {})) loop.completion->Call(loop.id);
   // The application may change the list meanwhile.
   while (true) {
     const auto record = std::ranges::find(mRecords, true, &SystemSoundRecord::hasLostCompletion);

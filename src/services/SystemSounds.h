@@ -42,6 +42,7 @@ struct SystemSoundRecord {
 
   std::shared_ptr<SystemSoundCompletion> completion;
   UInt32 pendingCompletions = 0;
+  bool owesLoopEnd = false;        // one of them is for a sound that repeats, or did
   bool hasLostCompletion = false;  // the server died before the end
 };
 
@@ -79,6 +80,8 @@ class SystemSounds {
   /// Makes the record of a built-in sound when it is used first.
   SystemSoundRecord& FindOrCreateRecord(SystemSoundID sound);
   SystemSoundRecord& CreateBuiltInInfo(SystemSoundID sound);
+  /// Tells of the end of a loop whose sound has been disposed of. False when there was none.
+  bool CompleteLastLoop(SystemSoundID sound);
   /// Returns the server's port.
   mach_port_t ActionDataToServer(QLURLRef url, SystemSoundID sound);
   void Play(SystemSoundRecord& record, UInt32 behavior);
@@ -86,5 +89,6 @@ class SystemSounds {
   /// Application code is called with it, and may call these functions on the same thread.
   mutable HvGuard mGuard{"AudioServicesGuard"};
   mutable std::list<SystemSoundRecord> mRecords;  // in the order in which they were made
+  std::list<SystemSoundRecord> mLastLoops;        // disposed of: they still end, and tell of it
   SystemSoundID mNextID = kSystemSound_Alert + 1;
 };

@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <atomic>
 #include <thread>
 
 #include "Music.h"
@@ -161,6 +163,77 @@ TEST_F(EndpointsTest, LongMessagesOutliveTheirTrack) {
   const auto isLong = [&](const Packet& packet) { return packet.bytes == Bytes(raw.begin() + 4, raw.end()); };
   const auto hasIt = [&](const auto& packets) { return std::ranges::any_of(packets, isLong); };
   EXPECT_EQ(std::ranges::count_if(Await(hasIt), isLong), 1);
+}
+
+using EndpointsThreads = EndpointsTest;
+
+/// Whoever asks for the position while it changes gets the old one, the new one or one between them.
+TEST_F(EndpointsThreads, HearOneOfTwoPositions) {
+  mMusic.Notes({0, 1000});
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
+  const auto position = [&] {
+    Float64 beat = -1;
+    EXPECT_EQ(MusicPlayerGetTime(mPlayer, &beat), 0);
+    return beat;
+  };
+  struct Range {
+    Float64 low = 1e9;
+    Float64 high = -1e9;
+  };
+  /// Makes the change while another thread asks. Returns what it heard.
+  const auto during = [&](auto&& change) {
+    std::atomic<bool> isDone = false;
+    Range heard;
+    std::thread asker([&] {
+      while (!isDone) {
+        const Float64 beat = position();
+        heard = {std::min(heard.low, beat), std::max(heard.high, beat)};
+      }
+    });
+    change();
+    isDone = true;
+    asker.join();
+    return heard;
+  };
+  for (int i = 0; i < 4; ++i) {
+    SCOPED_TRACE(i);
+    const Float64 first = position();
+    Range heard = during([&] { EXPECT_EQ(MusicPlayerStart(mPlayer), 0); });
+    const Float64 started = position();
+    EXPECT_GE(heard.low, first);
+    EXPECT_LE(heard.high, started);
+
+    const Float64 target = i % 2 == 0 ? started + 500 : 0;
+    heard = during([&] { EXPECT_EQ(MusicPlayerSetTime(mPlayer, target), 0); });
+    const Float64 moved = position();
+    EXPECT_GE(moved, target);
+    EXPECT_GE(heard.low, std::min(started, target));
+    if (target > started) {
+      EXPECT_LE(heard.high, moved);
+    }
+
+    heard = during([&] { EXPECT_EQ(MusicPlayerStop(mPlayer), 0); });
+    EXPECT_GE(heard.low, moved);
+    EXPECT_LE(heard.high, position());
+  }
+}
+
+TEST_F(EndpointsTest, AChangeOfRateMovesNothing) {
+  mMusic.Notes({0, 1000});
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  Float64 last = 0;
+  for (int i = 0; i < 12; ++i) {
+    ASSERT_EQ(MusicPlayerSetPlayRateScalar(mPlayer, i % 2 == 0 ? 3 : 0.5), 0);
+    for (int j = 0; j < 50; ++j) {
+      Float64 beat = 0;
+      ASSERT_EQ(MusicPlayerGetTime(mPlayer, &beat), 0);
+      ASSERT_GE(beat, last - 1e-9) << "change " << i;
+      last = beat;
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  }
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
 }
 
 }  // namespace

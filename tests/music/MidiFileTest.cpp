@@ -67,6 +67,19 @@ TEST(MidiFile, ReadsEvents) {
       {"system exclusive",
        {0, 0xF0, 2, 1, 0xF7, 0, 0xF7, 1, 9, 0, 0xF0, 0, 1, 2, 0xF7, 0, 0xC1, 4, 0, 0xFF, 0x2F, 0},
        "8:0,3,0,0,0,240,1,247 8:0,1,0,0,0,9 7:0,193,4,0,0 "},
+      {"a key that is struck again",
+       {0, 0x90, 60, 100, 96, 60, 100, 0, 60, 0, 96, 60, 0, 0, 0xFF, 0x2F, 0},
+       "60:0-96 60:96-192 "},
+      {"a key that is struck again and again",
+       {0, 0x90, 60, 100, 96, 60, 100, 0,  60, 0, 96, 60,   100,  0, 60,
+        0, 96,   60, 100, 0,  60, 0,   96, 60, 0, 0,  0xFF, 0x2F, 0},
+       "60:0-96 60:96-192 60:192-288 60:288-384 "},
+      {"keys that nobody lets go of",
+       {0, 0x90, 60, 100, 0, 61, 100, 96, 60, 100, 96, 0xFF, 0x2F, 0},
+       "60:0-96 61:0-192 60:96-192 "},
+      {"notes without a length",
+       {0, 0x99, 60, 100, 0, 60, 0, 96, 60, 100, 0, 60, 0, 96, 0xFF, 0x2F, 0},
+       "60:0-0 60:96-96 "},
       {"a long delta", {0x81, 0x40, 0x90, 60, 100, 1, 60, 0, 0, 0xFF, 0x2F, 0}, "60:192-193 "},
   };
   for (const auto& c : cases) {
@@ -114,6 +127,106 @@ TEST(MidiFile, TellsWhatIsWrong) {
   EXPECT_EQ(EventsOf(music.Tempo()).size(), 1u);  // a tempo of 0 is none
 }
 
+/// What a peer sees in a file: the events of each track by their ticks. Those at one tick may change places.
+std::vector<std::string> EventsSeenInside(const Bytes& file) {
+  const TemporaryFolder folder;
+  WriteWholeFile(folder / "song.mid", file);
+  std::istringstream text(RunTool("midicsv " + folder / "song.mid"));
+  std::vector<std::string> lines;
+  for (std::string line; std::getline(text, line);) {
+    // Tracks without events of their own go, so their numbers change.
+    const std::string event = line.substr(line.find(',') + 1);
+    if (event.find("_track") == std::string::npos && event.find("Header") == std::string::npos) lines.push_back(event);
+  }
+  std::ranges::sort(lines);
+  return lines;
+}
+
+/// The length of an event says where the next one begins, whatever the event should have.
+TEST(MidiFile, BelievesTheLengthsOfEvents) {
+  const struct {
+    const char* name;
+    Bytes event;
+    std::vector<Bytes> inTempoTrack;
+  } cases[] = {
+      {"a long tempo", {0x51, 4, 0x0F, 0x42, 0x40, 9}, {{0, 0, 0, 0, 0, 0, 0x4E, 0x40}}},
+      {"a short tempo", {0x51, 2, 0x0F, 0x42}, {}},
+      {"a short time signature", {0x58, 2, 3, 3}, {{0x58, 0, 0, 0, 4, 0, 0, 0, 3, 3, 24, 8}}},
+      {"a time signature without its click", {0x58, 3, 3, 3, 12}, {{0x58, 0, 0, 0, 4, 0, 0, 0, 3, 3, 12, 8}}},
+      {"a long time signature", {0x58, 6, 3, 3, 12, 8, 1, 2}, {{0x58, 0, 0, 0, 4, 0, 0, 0, 3, 3, 12, 8}}},
+      {"no time signature", {0x58, 1, 3}, {}},
+      {"an empty tempo", {0x51, 0}, {}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Bytes track{0, 0xFF};
+    track.insert(track.end(), c.event.begin(), c.event.end());
+    track.insert(track.end(), kNote.begin(), kNote.end());
+    const Music music;
+    EXPECT_EQ(music.Load(File(track)), 0);
+    ASSERT_EQ(music.CountTracks(), 1u);
+    EXPECT_EQ(Describe(music.Track(0)), "60:0-96 ");
+    std::vector<Bytes> events;
+    for (const Event& event : EventsOf(music.Tempo())) events.push_back(event.data);
+    EXPECT_EQ(events, c.inTempoTrack);
+  }
+}
+
+/// Chunks tell their lengths, and tracks their ends. Files are wrong about either.
+TEST(MidiFile, FindsTheEndsOfTracks) {
+  const Bytes endless(kNote.begin(), kNote.end() - 4);
+  const Bytes half(kNote.begin(), kNote.end() - 2);
+  const Bytes other{0, 0x90, 62, 100, 48, 62, 0, 0, 0xFF, 0x2F, 0};
+  Bytes padded = kNote;
+  padded.insert(padded.end(), {0, 0, 0});
+  Bytes endsEarly = File(1, 2, 96, {{"MTrk", kNote}, {"MTrk", other}});
+  endsEarly[14 + 7] = endsEarly[14 + 8 + kNote.size() + 7] = 0;
+  Bytes endsLate = File(1, 2, 96, {{"MTrk", kNote}, {"MTrk", other}});
+  endsLate[14 + 7] += 5;
+  Bytes cut = File(1, 2, 96, {{"MTrk", kNote}, {"MTrk", other}});
+  cut.pop_back();
+  const struct {
+    const char* name;
+    Bytes file;
+    std::vector<std::string> tracks;
+    OSStatus status = 0;
+  } cases[] = {
+      {"no end events", File(1, 2, 96, {{"MTrk", endless}, {"MTrk", endless}}), {"60:0-96 ", "60:0-96 "}},
+      {"half an end event", File(1, 2, 96, {{"MTrk", half}, {"MTrk", half}}), {"60:0-96 ", "60:0-96 "}},
+      {"bytes behind the end event", File(1, 2, 96, {{"MTrk", padded}, {"MTrk", other}}), {"60:0-96 ", "62:0-48 "}},
+      {"lengths of 0", endsEarly, {"60:0-96 ", "62:0-48 "}},
+      {"a length into the next track", endsLate, {"60:0-96 ", "62:0-48 "}},
+      {"a damaged track without an end event", File(1, 2, 96, {{"MTrk", {0, 60, 100}}, {"MTrk", other}}), {"62:0-48 "}},
+      {"a file that ends inside a chunk", cut, {"60:0-96 "}, kMusicError_InvalidFile},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const Music music;
+    EXPECT_EQ(music.Load(c.file), c.status);
+    std::vector<std::string> tracks;
+    for (UInt32 i = 0; i < music.CountTracks(); ++i) tracks.push_back(Describe(music.Track(i)));
+    EXPECT_EQ(tracks, c.tracks);
+  }
+}
+
+/// A note that ends where it starts would otherwise sound on in other players.
+TEST(MidiFile, SavesTheEndOfEveryNote) {
+  const Music music;
+  const MusicTrack track = music.Notes({});
+  Music::AddNote(track, 0, 60, 0);
+  Music::AddNote(track, 0, 61, 1);
+  Music::AddNote(track, 1, 60, -1);
+  const std::vector<std::string> events = EventsSeenInside(music.Save());
+  const auto count = [&](const char* text) {
+    return std::ranges::count_if(events, [&](const std::string& event) { return event.find(text) != event.npos; });
+  };
+  EXPECT_EQ(count("Note_on_c"), 3);
+  EXPECT_EQ(count("Note_off_c"), 3);
+  const Music copy;
+  ASSERT_EQ(copy.Load(music.Save()), 0);
+  EXPECT_EQ(Describe(copy.Track(0)), "60:0-0 61:0-96 60:96-96 ");
+}
+
 TEST(MidiFile, SplitsChannels) {
   const Bytes track{0, 0x99, 60, 100, 0, 0x90, 61, 100, 96, 61, 0, 0, 0xFF, 3, 1, 'T', 96, 0xFF, 0x2F, 0};
   const Music music;
@@ -130,21 +243,6 @@ TEST(MidiFile, WritesAnEmptySequence) {
                        'M',  'T', 'r', 'k',  0,    0, 0, 0x13, 0,    0xFF, 0x58, 4,    4, 2,
                        0x18, 8,   0,   0xFF, 0x51, 3, 7, 0xA1, 0x20, 0,    0xFF, 0x2F, 0};
   EXPECT_EQ(Music().Save(), expected);
-}
-
-/// What a peer sees in a file: the events of each track by their ticks. Those at one tick may change places.
-std::vector<std::string> EventsSeenInside(const Bytes& file) {
-  const TemporaryFolder folder;
-  WriteWholeFile(folder / "song.mid", file);
-  std::istringstream text(RunTool("midicsv " + folder / "song.mid"));
-  std::vector<std::string> lines;
-  for (std::string line; std::getline(text, line);) {
-    // Tracks without events of their own go, so their numbers change.
-    const std::string event = line.substr(line.find(',') + 1);
-    if (event.find("_track") == std::string::npos && event.find("Header") == std::string::npos) lines.push_back(event);
-  }
-  std::ranges::sort(lines);
-  return lines;
 }
 
 TEST(MidiFile, IsTheSameWhenSavedAgain) {

@@ -25,6 +25,8 @@ TEST(PlaybackIterator, FollowsLoopsFromAnyBeat) {
       {"from behind the last event", {0, 3}, {4, 0}, 4, 0, 3.5, {4, 7, 8, 11}},
       {"from behind the last loop", {0, 3}, {4, 2}, 4, 0, 9, {}},
       {"a loop longer than the track", {0, 3}, {4, 0}, 0, 0, 0, {0, 3, 4, 7}},
+      {"from the only event of a loop", {0}, {4, 0}, 4, 0, 4, {4, 8}},
+      {"from the last event of the last loop", {0, 3}, {4, 2}, 4, 1, 8, {8}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -45,6 +47,35 @@ TEST(PlaybackIterator, FollowsLoopsFromAnyBeat) {
     }
     EXPECT_EQ(beats, c.beats);
     sequence.StopPublishing();
+  }
+}
+
+/// From the beat at which an event is played, it is played again, however the numbers round.
+TEST(PlaybackIterator, FindsEveryEventAtItsBeat) {
+  for (const Float64 duration : {0.1, 1 / 3., 0.7, 4.0}) {
+    for (const Float64 offset : {0.0, 0.3}) {
+      SCOPED_TRACE(duration);
+      const Music music;
+      const MusicTrack ref = music.Notes({});
+      for (const Float64 time : {0.0, duration / 7, duration / 3}) Music::AddNote(ref, time, 60, 0);
+      EXPECT_EQ(SetTrackValue(ref, kTrackProperty_Length, duration), 0);
+      EXPECT_EQ(SetTrackValue(ref, kTrackProperty_LoopInfo, MusicTrackLoopInfo{duration, 1000}), 0);
+      EXPECT_EQ(SetTrackValue(ref, kTrackProperty_Offset, offset), 0);
+      Sequence& sequence = *Sequence::FromRef(music);
+      sequence.StartPublishing();
+      const TrackPicture& track = *SequenceTrack::FromRef(ref)->Picture();
+      PlaybackIterator played;
+      int events = 0;
+      for (played.Seek(track, 0); const MusicEvent* event = played.Current(track); played.Advance(track), ++events) {
+        const Float64 beat = played.BeatOf(track, *event);
+        PlaybackIterator found;
+        found.Seek(track, beat);
+        ASSERT_EQ(found.Current(track), event) << "at " << beat;
+        ASSERT_EQ(found.BeatOf(track, *event), beat);
+      }
+      EXPECT_EQ(events, 3000);
+      sequence.StopPublishing();
+    }
   }
 }
 
@@ -74,6 +105,15 @@ TEST(TrackPicture, ShowsEveryEdit) {
   check();
   Music::AddNote(ref, 1000, 1);
   check();
+  MusicEventIterator iterator;
+  ASSERT_EQ(NewMusicEventIterator(ref, &iterator), 0);
+  for (int i = 0; i < 200; ++i) {
+    EXPECT_EQ(MusicEventIteratorSeek(iterator, i * 61 % 300), 0);
+    EXPECT_EQ(MusicEventIteratorSetEventTime(iterator, i * 97 % 310), 0);
+    if (i % 3 == 0) Music::AddNote(ref, i, 2);
+    if (i % 2 == 0) check();
+  }
+  EXPECT_EQ(DisposeMusicEventIterator(iterator), 0);
   sequence.StopPublishing();
 }
 

@@ -39,8 +39,7 @@ class PlayerTest : public testing::Test {
     EXPECT_EQ(MusicPlayerSetSequence(mPlayer, mMusic), 0);
   }
   ~PlayerTest() override {
-    mIsDone = true;
-    if (mRenderer.joinable()) mRenderer.join();
+    EndRendering();
     EXPECT_EQ(DisposeMusicPlayer(mPlayer), 0);
     EXPECT_EQ(MusicSequenceSetAUGraph(mMusic, nullptr), 0);
     EXPECT_EQ(DisposeAUGraph(mGraph), 0);
@@ -69,6 +68,11 @@ class PlayerTest : public testing::Test {
       }
     });
   }
+  void EndRendering() {
+    mIsDone = true;
+    if (mRenderer.joinable()) mRenderer.join();
+    mIsDone = false;
+  }
   std::vector<Float32> Wait() {
     mRenderer.join();
     return std::move(mHeard);
@@ -82,11 +86,13 @@ class PlayerTest : public testing::Test {
     {
       std::optional<RealTime> realTime;
       if (!mMayEdit) realTime.emplace();
-      EXPECT_EQ(AudioUnitRender(mOutput, nullptr, &time, 0, frames, &data), 0);
+      const OSStatus status = AudioUnitRender(mOutput, nullptr, &time, 0, frames, &data);
+      EXPECT_TRUE(status == 0 || !mOrgan) << status;
     }
     constexpr Float32 kOne = 1 << 24;  // the samples are fixed-point
     for (const Float32 sample : samples[0]) mHeard.push_back(std::bit_cast<SInt32>(sample) / kOne);
     mFrame += frames;
+    if (!mOrgan) return;
     Float32 stop = -1;
     EXPECT_EQ(AudioUnitGetParameter(mOrgan, 0, kUnitScope_Global, 0, &stop), 0);
     mStops.emplace_back(mHeard.size(), stop);
@@ -110,7 +116,7 @@ class PlayerTest : public testing::Test {
 
   AUGraph mGraph = nullptr;
   AudioUnit mOutput = nullptr;
-  AudioUnit mOrgan = nullptr;
+  AudioUnit mOrgan = nullptr;  // none: nothing may be heard
   const Music mMusic;
   MusicPlayer mPlayer = nullptr;
   std::thread mRenderer;
@@ -285,6 +291,59 @@ TEST_F(PlayerTest, AutomationGoesInRamps) {
       ASSERT_NEAR(value, valueAt(beat), 1e-3) << "at " << beat << ", started at " << c.start;
     }
   }
+}
+
+/// Applications end their graphs and players in any order.
+TEST_F(PlayerTest, OutlivesTheUnitsOfItsGraph) {
+  AUNode organ;
+  ASSERT_EQ(AUGraphGetIndNode(mGraph, 0, &organ), 0);
+  Music::AddNote(mMusic.Notes({}), 0, 60, 1e6);
+  const auto start = [&] {
+    Render(1 << 30);
+    EXPECT_EQ(MusicPlayerStart(mPlayer), 0);
+    EndRendering();
+  };
+  const auto close = [&] {
+    EXPECT_EQ(AUGraphStop(mGraph), 0);
+    EXPECT_EQ(AUGraphUninitialize(mGraph), 0);
+    EXPECT_EQ(AUGraphClose(mGraph), 0);
+  };
+  start();
+  close();
+  EXPECT_EQ(MusicPlayerSetTime(mPlayer, 1), 0);
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+
+  EXPECT_EQ(MusicPlayerPreroll(mPlayer), 0);
+  close();
+  EXPECT_NE(MusicPlayerStart(mPlayer), 0);
+  EXPECT_EQ(MusicPlayerSetTime(mPlayer, 0), 0);
+
+  // From here on there is a new organ. It is removed while it plays.
+  EXPECT_EQ(MusicPlayerPreroll(mPlayer), 0);
+  AUNode output;
+  EXPECT_EQ(AUGraphGetIndNode(mGraph, 1, &output), 0);
+  EXPECT_EQ(AUGraphNodeInfo(mGraph, output, nullptr, &mOutput), 0);
+  mOrgan = nullptr;
+  start();
+  EXPECT_EQ(AUGraphRemoveNode(mGraph, organ), 0);
+  mMayEdit = true;
+  Render(1 << 30);
+  EXPECT_EQ(AUGraphUpdate(mGraph, nullptr), 0);
+  EndRendering();
+  UInt32 nodes = 0;
+  EXPECT_EQ(AUGraphGetNodeCount(mGraph, &nodes), 0);
+  EXPECT_EQ(nodes, 1u);
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+}
+
+/// What was prepared for a node may have lost it.
+TEST_F(PlayerTest, StartsWithoutARemovedNode) {
+  AUNode organ;
+  ASSERT_EQ(AUGraphGetIndNode(mGraph, 0, &organ), 0);
+  mMusic.Notes({0});
+  EXPECT_EQ(MusicPlayerPreroll(mPlayer), 0);
+  EXPECT_EQ(AUGraphRemoveNode(mGraph, organ), 0);
+  EXPECT_EQ(MusicPlayerStart(mPlayer), kMusicError_Playing);  // nothing renders
 }
 
 using PlayerThreads = PlayerTest;

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include <cmath>
 #include <functional>
 
@@ -161,6 +163,39 @@ TEST(EventIterator, WalksAndEdits) {
 
   ASSERT_EQ(MusicSequenceDisposeTrack(music, track), 0);
   EXPECT_EQ(MusicEventIteratorNextEvent(iterator), -50);
+  EXPECT_EQ(DisposeMusicEventIterator(iterator), 0);
+}
+
+/// Where others are played at the same time, the moved event comes between those that stood on its two sides.
+TEST(EventIterator, MovesEventsToTheirPlaces) {
+  struct Note {
+    Float64 time;
+    UInt8 key;
+    bool operator==(const Note&) const = default;
+  };
+  const Music music;
+  const MusicTrack track = music.Notes({5, 1, 3, 3, -1, 2, 4, 3, 1, 5});
+  const auto notes = [&] {
+    std::vector<Note> all;
+    for (const Event& event : EventsOf(track)) all.push_back({event.time, event.As<MIDINoteMessage>().note});
+    return all;
+  };
+  MusicEventIterator iterator;
+  ASSERT_EQ(NewMusicEventIterator(track, &iterator), 0);
+  for (size_t i = 0; i < 200; ++i) {
+    std::vector<Note> expected = notes();
+    const size_t place = i * 7 % expected.size();
+    const Float64 time = static_cast<Float64>(i * 5 % 13) / 2;
+    ASSERT_EQ(MusicEventIteratorSeek(iterator, 0), 0);
+    for (size_t step = 0; step < place; ++step) ASSERT_EQ(MusicEventIteratorNextEvent(iterator), 0);
+    ASSERT_EQ(MusicEventIteratorSetEventTime(iterator, time), 0);
+    expected[place].time = time;
+    std::ranges::stable_sort(expected, {}, &Note::time);
+    ASSERT_EQ(notes(), expected) << "move " << i;
+    const void* data = nullptr;
+    ASSERT_EQ(MusicEventIteratorGetEventInfo(iterator, nullptr, nullptr, &data, nullptr), 0);
+    ASSERT_EQ(static_cast<const MIDINoteMessage*>(data)->note, expected[place].key);  // the place stays
+  }
   EXPECT_EQ(DisposeMusicEventIterator(iterator), 0);
 }
 

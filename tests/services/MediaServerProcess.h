@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -49,6 +50,7 @@ class MediaServerProcess : public testing::Test {
   }
   /// How often the server has played a sound, sample for sample.
   int CountInOutput(const Samples& sound) const {
+    if (!std::filesystem::exists(folder / "heard.wav")) return 0;  // until the first sound
     const std::vector<UInt8> bytes = ReadWholeFile(folder / "heard.wav");
     Samples heard(bytes.size() / 2);
     std::memcpy(heard.data(), bytes.data(), heard.size() * 2);

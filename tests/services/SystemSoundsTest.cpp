@@ -3,6 +3,7 @@
 
 #include "Quillon/QLURL.h"
 #include "Sonorix/AudioServices.h"
+#include "Sonorix/AudioSession.h"
 #include "platform/runtime/QLRef.h"
 #include "services/BuiltInSounds.h"
 #include "services/MediaServerProcess.h"
@@ -19,7 +20,18 @@ SystemSoundID Create(const std::string& path) {
   return sound;
 }
 
-class SystemSounds : public MediaServerProcess {};
+class SystemSounds : public MediaServerProcess {
+ protected:
+  /// Small, and yet the server has much to convert.
+  std::string MakeSlowSound() {
+    constexpr UInt32 kFrames = 8000 * 29;
+    const auto format = LinearPCM(8000, 1, 16, kStreamFormat_SignedInteger | kStreamFormat_Packed);
+    OpenFile file = OpenFile::Create(folder / "slow.wav", kFileType_WAVE, format);
+    EXPECT_EQ(file.WritePackets(0, kFrames, NoiseBytes(kFrames * 2)), 0);
+    EXPECT_EQ(file.Close(), 0);
+    return folder / "slow.wav";
+  }
+};
 
 TEST_F(SystemSounds, AreHeardAndTellOfTheirEnd) {
   const Samples samples = MakeSound(folder / "own.wav", 3000);
@@ -42,6 +54,46 @@ TEST_F(SystemSounds, AreHeardAndTellOfTheirEnd) {
 
   EXPECT_EQ(AudioServicesDisposeSystemSoundID(sound), 0);
   EXPECT_EQ(AudioServicesDisposeSystemSoundID(sound), kSystemSoundError_Unspecified);
+}
+
+/// A loop ends behind its pass, and tells of it; other sounds are heard to their ends.
+TEST_F(SystemSounds, EndWhenTheyAreDisposedOf) {
+  const Samples repeated = MakeSound(folder / "repeated.wav", 3000);
+  const Samples once = MakeSound(folder / "once.wav", 20'000);
+  const SystemSoundID loop = Create(folder / "repeated.wav");
+  int ends = 0;
+  ASSERT_EQ(AudioServicesAddSystemSoundCompletion(loop, nullptr, nullptr, Count, &ends), 0);
+  AudioServicesStartSystemSound(loop);
+  EXPECT_TRUE(RunUntil([&] { return CountInOutput(repeated) >= 3; }));
+  EXPECT_EQ(AudioServicesDisposeSystemSoundID(loop), 0);
+  EXPECT_TRUE(RunUntil([&] { return ends == 1; }));
+
+  const SystemSoundID sound = Create(folder / "once.wav");
+  AudioServicesPlaySystemSound(sound);
+  EXPECT_EQ(AudioServicesDisposeSystemSoundID(sound), 0);
+  const int passes = CountInOutput(repeated);
+  EXPECT_TRUE(RunUntil([&] { return CountInOutput(once) == 1; }));
+  EXPECT_LE(CountInOutput(repeated), passes + 1);  // the file may be behind the message
+  EXPECT_EQ(ends, 1);
+}
+
+/// What is asked for before a sound is ready counts, in its order.
+TEST_F(SystemSounds, ObeyBeforeTheyAreReady) {
+  MakeSound(folder / "own.wav", 3000);
+  const SystemSoundID slow = Create(MakeSlowSound());
+  int ends = 0, slowEnds = 0;
+  ASSERT_EQ(AudioServicesAddSystemSoundCompletion(slow, nullptr, nullptr, Count, &slowEnds), 0);
+  AudioServicesPlaySystemSound(slow);
+  AudioServicesStopSystemSound(slow, true);
+
+  const SystemSoundID sound = Create(folder / "own.wav"), loop = Create(folder / "own.wav");
+  ASSERT_EQ(AudioServicesAddSystemSoundCompletion(sound, nullptr, nullptr, Count, &ends), 0);
+  ASSERT_EQ(AudioServicesAddSystemSoundCompletion(loop, nullptr, nullptr, Count, &ends), 0);
+  AudioServicesPlaySystemSound(sound);
+  AudioServicesStartSystemSound(loop);
+  EXPECT_EQ(AudioServicesDisposeSystemSoundID(loop), 0);
+  EXPECT_TRUE(RunUntil([&] { return ends == 2; }));
+  EXPECT_TRUE(RunUntil([&] { return slowEnds == 1; }));
 }
 
 TEST_F(SystemSounds, RefuseWhatIsTooLongOrNoSound) {
@@ -123,6 +175,45 @@ TEST_F(SystemSounds, OfAStoppedApplicationDelayNobody) {
 
   other.Signal(SIGCONT);
   EXPECT_EQ(other.Hear(), "2");
+}
+
+/// Sends many sounds that take long to decode, and plays a short one behind them. Tells when asked whether it has
+/// ended.
+PEER(Hoarder) {
+  for (int i = 0; i < 100; ++i) Create(argument + "/slow.wav");
+  const SystemSoundID sound = Create(argument + "/own.wav");
+  int ends = 0;
+  AudioServicesAddSystemSoundCompletion(sound, nullptr, nullptr, Count, &ends);
+  AudioServicesPlaySystemSound(sound);
+  std::cout << "asked" << std::endl;
+  for (std::string line; std::getline(std::cin, line);) {
+    do {
+      QLRunLoopRunInMode(nullptr, 0.05, false);
+    } while (line == "wait" && ends == 0);
+    std::cout << ends << std::endl;
+  }
+  return 0;
+}
+
+TEST_F(SystemSounds, OfOthersDelayNobody) {
+  MakeSound(folder / "own.wav", 2000);
+  MakeSlowSound();
+  Peer other("Hoarder", folder / "");
+  EXPECT_EQ(other.Hear(), "asked");
+
+  Float64 rate = 0;
+  UInt32 size = sizeof rate;
+  EXPECT_EQ(AudioSessionInitialize(nullptr, nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(AudioSessionGetProperty(kSessionProperty_SampleRate, &size, &rate), 0);
+  const SystemSoundID sound = Create(folder / "own.wav");
+  int ends = 0;
+  AudioServicesAddSystemSoundCompletion(sound, nullptr, nullptr, Count, &ends);
+  AudioServicesPlaySystemSound(sound);
+  EXPECT_TRUE(RunUntil([&] { return ends == 1; }));
+  other.Tell("now");
+  EXPECT_EQ(other.Hear(), "0");
+  other.Tell("wait");
+  EXPECT_EQ(other.Hear(), "1");
 }
 
 /// Plays a sound that may go on without this process, or not.

@@ -52,6 +52,7 @@ OSStatus SubmixGraph::ConnectChannel(MixerChannel& channel) {
 /// Everything about the input stands before the I/O thread finds it.
 OSStatus SubmixGraph::FeedMixer(MixerChannel& channel) {
   if (const OSStatus status = mMixer.SetFormat(kUnitScope_Input, channel.Bus(), channel.OutputFormat())) return status;
+  mMixer.SetParameter(kMixerParameter_Pan, kUnitScope_Input, channel.Bus(), 0);  // the bus may have been another's
   SetInputLayout(channel);
   mMixer.SetParameter(kMixerParameter_Enable, kUnitScope_Input, channel.Bus(), 1);
   channel.Client().ApplyParameters(&mDevice);

@@ -9,7 +9,7 @@ constexpr size_t kMostBytes = 64 << 20;
 
 SoundClient::Sound* SoundClient::FindSound(UInt32 id) {
   const auto found = mSounds.find(id);
-  if (found == mSounds.end()) return nullptr;
+  if (found == mSounds.end() || found->second.isDisposed) return nullptr;
   found->second.lastUse = ++mUses;
   return &found->second;
 }
@@ -20,28 +20,38 @@ size_t SoundClient::ByteSize() const {
   return size;
 }
 
-void SoundClient::SetSound(UInt32 id, std::shared_ptr<const DecodedSound> data) {
+void SoundClient::SetSound(UInt32 id, std::shared_ptr<const LoadedSound> data) {
   Sound& added = mSounds[id];
   added.data = std::move(data);
+  added.isDisposed = false;
   added.lastUse = ++mUses;
+  MakeRoom();
+}
+
+void SoundClient::MakeRoom() {
   while (mSounds.size() > kMostSounds || ByteSize() > kMostBytes) {
     auto oldest = mSounds.end();
     for (auto sound = mSounds.begin(); sound != mSounds.end(); ++sound) {
       const bool isPlaying = sound->second.data.use_count() > 1;
-      if (isPlaying || &sound->second == &added) continue;
+      if (isPlaying || sound->second.lastUse == mUses) continue;
       if (oldest == mSounds.end() || sound->second.lastUse < oldest->second.lastUse) oldest = sound;
     }
-    if (oldest == mSounds.end()) {
-      added.data = nullptr;
-      return;
-    }
+    if (oldest == mSounds.end()) return;
     mSounds.erase(oldest);
   }
 }
 
-void SoundClient::Complete(UInt32 id) {
+void SoundClient::DisposeSound(UInt32 id, bool isLoopPlaying) {
+  const auto found = mSounds.find(id);
+  if (found == mSounds.end()) return;
+  found->second.isDisposed = true;
+  if (!isLoopPlaying) mSounds.erase(found);
+}
+
+void SoundClient::Complete(UInt32 id, bool wasLoop) {
   const auto found = mSounds.find(id);
   if (found == mSounds.end() || found->second.completionPort == kNoPort) return;
+  if (found->second.isDisposed && !wasLoop) return;
   found->second.owesCompletion = true;
   SendCompletion(*found);
 }
@@ -51,12 +61,15 @@ bool SoundClient::SendCompletion(Sounds::value_type& entry) {
   if (!sound.owesCompletion) return true;
   using SystemSoundCallbacks::SystemSoundActionCompletedMessage;
   sound.owesCompletion = SendCallback<SystemSoundActionCompletedMessage>(sound.completionPort, {id}) == kSend_TimedOut;
+  if (sound.isDisposed && !sound.owesCompletion) sound.completionPort = {};
   return !sound.owesCompletion;
 }
 
 bool SoundClient::SendOwed() {
   bool isAllSent = session.SendOwed();
   for (auto& sound : mSounds) isAllSent &= SendCompletion(sound);
+  std::erase_if(mSounds,
+                [](const auto& sound) { return sound.second.isDisposed && sound.second.completionPort == kNoPort; });
   return isAllSent;
 }
 

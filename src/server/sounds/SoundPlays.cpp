@@ -11,16 +11,16 @@ constexpr std::ptrdiff_t kMostPlays = 16;
 
 class SoundPlays::Play {
  public:
-  Play(UInt32 number, mach_port_t endPort, std::shared_ptr<SoundClient> client,
-       std::shared_ptr<const DecodedSound> data, const Request& request)
+  Play(UInt32 number, mach_port_t endPort, std::shared_ptr<SoundClient> client, std::shared_ptr<const LoadedSound> data,
+       const Request& request)
       : number(number),
         client(std::move(client)),
         request(request),
-        mData(std::move(data)),
+        mSound(std::move(data)),
+        mRepeats(request.repeats),
         mEndMessage{
-            {kMessage_OneWay, sizeof mEndMessage, endPort, kNoPort, 0, SoundEnded::kIdentifier}, NDR_record, {number}},
-        mRenderer(UISoundNewRenderer(nullptr, &mEndMessage, sizeof mEndMessage, &mData->format, mData->samples.data(),
-                                     static_cast<UInt32>(mData->ByteSize()), 0, nullptr, nullptr, 0)) {}
+            {kMessage_OneWay, sizeof mEndMessage, endPort, kNoPort, 0, SoundEnded::kIdentifier}, NDR_record, {number}} {
+  }
   ~Play() {
     StopNow();
     UISoundDisposeRenderer(mRenderer);
@@ -28,12 +28,21 @@ class SoundPlays::Play {
   Play(const Play&) = delete;
   Play& operator=(const Play&) = delete;
 
+  bool IsDue() const { return !mRenderer && mSound->IsReady(); }
+  /// False when the sound cannot be played.
   bool Start() {
+    const DecodedSound* const data = mSound->Decoded();
+    if (!data || data->samples.empty()) return false;
+    mRenderer = UISoundNewRenderer(nullptr, &mEndMessage, sizeof mEndMessage, &data->format, data->samples.data(),
+                                   static_cast<UInt32>(data->ByteSize()), 0, nullptr, nullptr, 0);
     UInt8 isBusy = true;
-    UISoundStartPlaying(mRenderer, request.repeats, 1, request.behavior, &isBusy);
+    if (mRenderer) UISoundStartPlaying(mRenderer, mRepeats, 1, request.behavior, &isBusy);
     return !isBusy;
   }
-  void EndLoop() { UISoundStopPlaying(mRenderer, false); }
+  void EndLoop() {
+    mRepeats = false;
+    UISoundStopPlaying(mRenderer, false);
+  }
 
   const UInt32 number;
   const std::shared_ptr<SoundClient> client;
@@ -51,9 +60,10 @@ class SoundPlays::Play {
     SoundEnded::In fields;
   };
 
-  const std::shared_ptr<const DecodedSound> mData;
+  const std::shared_ptr<const LoadedSound> mSound;
+  bool mRepeats;
   const EndMessage mEndMessage;
-  const UISoundRendererRef mRenderer;  // null when the sound cannot be played
+  UISoundRendererRef mRenderer = nullptr;  // none until the sound is ready
 };
 
 SoundPlays::SoundPlays(mach_port_t endPort) : mEndPort(endPort) {}
@@ -66,15 +76,15 @@ void SoundPlays::EndWhere(Condition&& isMeant) {
     const auto next = std::next(play);
     if (isMeant(*play)) {
       const auto client = play->client;
-      const UInt32 sound = play->request.sound;
+      const Request request = play->request;
       mPlays.erase(play);
-      client->Complete(sound);
+      client->Complete(request.sound, request.repeats);
     }
     play = next;
   }
 }
 
-void SoundPlays::Start(const std::shared_ptr<SoundClient>& client, const std::shared_ptr<const DecodedSound>& data,
+void SoundPlays::Start(const std::shared_ptr<SoundClient>& client, const std::shared_ptr<const LoadedSound>& data,
                        const Request& request) {
   const auto isOfClient = [&](const Play& play) { return play.client == client; };
   // A repeated sound sounds once, however often it is started.
@@ -85,12 +95,19 @@ void SoundPlays::Start(const std::shared_ptr<SoundClient>& client, const std::sh
     EndWhere(
         [&, isFirst = true](const Play& play) mutable { return isOfClient(play) && std::exchange(isFirst, false); });
   }
-  if (data && !data->samples.empty()) {
-    Play& play = mPlays.emplace_back(++mLastNumber, mEndPort, client, data, request);
-    if (play.Start()) return;
-    mPlays.pop_back();
-  }
-  client->Complete(request.sound);
+  if (!data) return client->Complete(request.sound, request.repeats);
+  mPlays.emplace_back(++mLastNumber, mEndPort, client, data, request);
+  StartWaiting();
+}
+
+void SoundPlays::StartWaiting() {
+  EndWhere([](Play& play) { return play.IsDue() && !play.Start(); });
+}
+
+bool SoundPlays::IsLoopPlaying(const SoundClient& client, UInt32 sound) const {
+  return std::ranges::any_of(mPlays, [&](const Play& play) {
+    return play.client.get() == &client && play.request.sound == sound && play.request.repeats;
+  });
 }
 
 void SoundPlays::Stop(const SoundClient& client, UInt32 sound, bool now) {

@@ -18,9 +18,13 @@ class SoundPlays {
     bool repeats;
     bool completesIfAppDies;
   };
-  /// Tells the client at once when the sound cannot be played.
-  void Start(const std::shared_ptr<SoundClient>& client, const std::shared_ptr<const DecodedSound>& data,
+  /// Begins when the sound is ready. Tells the client at once when it cannot be played.
+  void Start(const std::shared_ptr<SoundClient>& client, const std::shared_ptr<const LoadedSound>& data,
              const Request& request);
+  /// For sounds that have become ready.
+  void StartWaiting();
+  /// Also one that is in its last pass.
+  bool IsLoopPlaying(const SoundClient& client, UInt32 sound) const;
   /// Now, or at the end of this pass.
   void Stop(const SoundClient& client, UInt32 sound, bool now);
   void StopAll(SInt32 process);

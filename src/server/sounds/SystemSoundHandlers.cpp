@@ -2,8 +2,8 @@
 
 #include "Sonorix/AudioQueueServer.h"
 #include "Sonorix/AudioSession.h"
-#include "server/engine/VirtualAudioDevices.h"
 #include "server/sounds/SystemSoundServer.h"
+#include "services/SoundFile.h"
 #include "utility/HvQLCollections.h"
 
 namespace {
@@ -45,20 +45,23 @@ OSStatus WithSession(const MessageSender& sender, mach_port_t port, OSStatus& ou
 OSStatus HandleSetActionData(const MessageSender& sender, const IPC::AudioServicesSetActionDataMessageAsync::In& in,
                              mach_port_t port, ByteSpan file) {
   return WithClient(sender, port, [&](const auto& client, SoundPlays&) {
-    std::shared_ptr<const DecodedSound> sound;
     // What cannot be played is known all the same: its plays end at once.
-    CatchStatus(kMemoryFullError, kParameterError, [&] {
-      if (!file.empty()) sound = DecodedSound::FromFile(file, DefaultOutputSampleRate());
-      return kNoError;
-    });
-    client->SetSound(in.sound, std::move(sound));
+    std::shared_ptr<LoadedSound> sound;
+    if (!file.empty() && file.size() <= kLargestSystemSound) {
+      sound = std::make_shared<LoadedSound>(MessageMemory::Keep(file));
+    }
+    client->SetSound(in.sound, sound);
+    if (sound) Server()->Decode(*client, sound);
   });
 }
 
 OSStatus HandleDisposeSystemSoundID(const MessageSender& sender,
                                     const IPC::AudioServicesDisposeSystemSoundIDMessageAsync::In& in,
                                     mach_port_t port) {
-  return WithClient(sender, port, [&](const auto& client, SoundPlays&) { client->RemoveSound(in.sound); });
+  return WithClient(sender, port, [&](const auto& client, SoundPlays& plays) {
+    plays.Stop(*client, in.sound, false);
+    client->DisposeSound(in.sound, plays.IsLoopPlaying(*client, in.sound));
+  });
 }
 
 /// Calls function(sound) when the server has the sound.

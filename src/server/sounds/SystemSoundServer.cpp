@@ -33,6 +33,7 @@ void SystemSoundServer::Start() {
   }
   server->mLoop->Add(server->mEnds.GetMIGSource(server->mEnds.GetMachPort(), kSoundEndProtocol), RunLoop::kDefaultMode);
   server->mLoop->Add(server->mRetry, RunLoop::kDefaultMode);
+  server->mLoop->Add(server->mReadiness, RunLoop::kDefaultMode);
   if (!server->AttachToRunLoop(server->mLoop) || !server->mDirectory.AttachToRunLoop(server->mLoop)) {
     End();
     Throw(-1);
@@ -55,6 +56,7 @@ SystemSoundServer::SystemSoundServer(OSStatus& status)
       mLoop(mThread->StartRunLoop()),
       mDirectory(MediaServerIPC::kServerName, kFlag_CheckIn, kSubServerDirectory, status),
       mRetry(std::make_shared<RunLoopTimer>(kNever, 0, [this] { Use([](SoundPlays&) {}); })),
+      mReadiness(std::make_shared<SignalledSource>([this] { SoundsAreReady(); })),
       mPlays((mEnds.CreateMachPort(), mEnds.GetMachPort())) {
   if (GetMachPort() == kNoPort || mEnds.GetMachPort() == kNoPort) status = kPort_NoResources;
 }
@@ -70,6 +72,7 @@ void SystemSoundServer::StopAll() {
   mEnds.StopServing();
   Stop();
   mRetry->Invalidate();
+  mReadiness->Invalidate();
 }
 
 // Clients
@@ -92,6 +95,20 @@ std::shared_ptr<SoundClient> SystemSoundServer::FindClient(SInt32 process) const
 
 void SystemSoundServer::ClientDied(const std::shared_ptr<Client>& client) {
   Use([&](SoundPlays& plays) { plays.ClientDied(static_cast<const SoundClient&>(*client)); });
+}
+
+void SystemSoundServer::Decode(const SoundClient& client, const std::shared_ptr<LoadedSound>& sound) {
+  dispatch_async(client.decoder, [sound = std::weak_ptr(sound), readiness = mReadiness] {
+    if (const auto wanted = sound.lock()) wanted->Decode();  // it may have been disposed of
+    readiness->Signal();
+  });
+}
+
+void SystemSoundServer::SoundsAreReady() {
+  Use([&](SoundPlays& plays) {
+    plays.StartWaiting();
+    for (const auto& client : GetClients<SoundClient>()) client->MakeRoom();
+  });
 }
 
 void SystemSoundServer::SendOwed() {

@@ -21,6 +21,9 @@ class SystemSoundServer final : public XMachServer {
   /// Null when the process has not made itself known.
   std::shared_ptr<SoundClient> FindClient(SInt32 process) const;
 
+  /// Afterwards the sound can be played.
+  void Decode(const SoundClient& client, const std::shared_ptr<LoadedSound>& sound);
+
   /// Calls function(plays) with the lock, which guards what the clients' records hold, too.
   template <class Function>
   auto Use(Function&& function) {
@@ -37,12 +40,14 @@ class SystemSoundServer final : public XMachServer {
   void ClientDied(const std::shared_ptr<Client>& client) override;
   /// What clients have not taken yet, now and again until they do.
   void SendOwed();
+  void SoundsAreReady();
 
   GenericRunLoopThread* const mThread;  // deletes itself when it is stopped
   const std::shared_ptr<RunLoop> mLoop;
   XMachServer mDirectory;  // leads applications here
   XBasicMIGServer mEnds;   // hears from the renderers
   const std::shared_ptr<RunLoopTimer> mRetry;
+  const std::shared_ptr<SignalledSource> mReadiness;  // of sounds
 
   std::mutex mSoundsLock;
   SoundPlays mPlays;

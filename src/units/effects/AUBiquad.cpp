@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "platform/Saturate.h"
+#include "units/effects/Audible.h"
 #include "units/effects/filters/BiquadCoefficients.h"
 #include "units/effects/filters/Biquad_8dot24.h"
 #include "units/framework/AUEffectBase.h"
@@ -71,6 +72,7 @@ class AUBiquad : public AUEffectBase {
     if (std::exchange(mSeenChanges, changes) != changes) CalculateCoefficients();
     mProcess(source.data, destination.data, frames, mFilter);
     mFilter.EndOverflow();
+    TakeBackSilence(ioActionFlags, output, SamplesOf(Output(0).GetStreamFormat()));
     return kNoError;
   }
 

@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "platform/Saturate.h"
+#include "units/effects/Audible.h"
 #include "units/framework/AUEffectBase.h"
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"
@@ -192,7 +193,6 @@ class AUDistortionKernel : public AUKernelBase {
 
  private:
   static constexpr Float32 kPole = 0.995f;  // of the filters that take out the constant part
-  static constexpr Float32 kAudible = 1e-6f;
 
   Float32 Get(UInt32 id) {
     const AUParameterRow& row = kParameters[id];

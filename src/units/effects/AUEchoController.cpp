@@ -80,7 +80,8 @@ class AUEchoController : public ProcessedEffect {
 
   void Initialize() override {
     const Float64 sampleRate = Output(0).GetStreamFormat().sampleRate;
-    if (Input(0).GetStreamFormat().sampleRate != sampleRate || Input(1).GetStreamFormat().sampleRate != sampleRate) {
+    if (Input(0).GetStreamFormat().sampleRate != sampleRate || Input(1).GetStreamFormat().sampleRate != sampleRate ||
+        !(sampleRate > 0)) {
       Throw(kUnitError_FormatNotSupported);
     }
     MakeEngine();

@@ -5,6 +5,7 @@
 #include "Sonorix/AudioConverter.h"
 #include "platform/Saturate.h"
 #include "platform/threads/FlushDenormals.h"
+#include "units/effects/Audible.h"
 #include "units/effects/PresetFilters.h"
 #include "units/effects/SpecialRender.h"
 #include "units/effects/filters/IIRFilter.h"
@@ -75,7 +76,8 @@ class AULyrraEQ : public AUBase {
 
   void Initialize() override {
     const HvStreamBasicDescription input = Input(0).GetStreamFormat(), output = Output(0).GetStreamFormat();
-    if (input.sampleRate != output.sampleRate || input.channelsPerFrame > output.channelsPerFrame ||
+    if (input.sampleRate != output.sampleRate || !(input.sampleRate > 0) ||
+        input.channelsPerFrame > output.channelsPerFrame ||
         (input.bitsPerChannel == 32 && output.bitsPerChannel == 16)) {
       Throw(kUnitError_FormatNotSupported);
     }
@@ -130,16 +132,14 @@ class AULyrraEQ : public AUBase {
 
   OSStatus ProcessBufferLists(UInt32& ioActionFlags, const AudioBufferList& input, AudioBufferList& output,
                               UInt32 frames) override {
-    if (ioActionFlags & kRenderAction_OutputIsSilence) {
-      FillWithSilence(output);
-      return kNoError;
-    }
     if (!mConverter) return kUnitError_Uninitialized;
     LoadSections();
     if (mBypass || mFilter->ActiveSections() == 0) {
       return AudioConverterConvertComplexBuffer(mConverter, frames, &input, &output);
     }
-    return Run(*mFilter, frames, input, output);
+    const OSStatus status = Run(*mFilter, frames, input, output);
+    TakeBackSilence(ioActionFlags, output, SamplesOf(Output(0).GetStreamFormat()));
+    return status;
   }
 
   void SetParameter(UInt32 id, UInt32, UInt32, Float32 value, UInt32) override {
@@ -151,7 +151,7 @@ class AULyrraEQ : public AUBase {
 
   /// Numbers without a preset only begin the filters anew.
   void NewFactoryPresetSet(const AUPreset& preset) override {
-    if (static_cast<UInt32>(preset.presetNumber) >= std::size(kPresets)) return Reset(kUnitScope_Global, 0);
+    if (static_cast<UInt32>(preset.presetNumber) >= std::size(kPresets)) return DoReset(kUnitScope_Global, 0);
     mPresetGain = kPresets[preset.presetNumber].gain;
     AUBase::NewFactoryPresetSet(preset);
   }
@@ -197,7 +197,10 @@ class AULyrraEQ : public AUBase {
       }
     }
     for (IIRFilter* filter : {mFilter.get(), mSameFormatFilter.get(), mMonoToStereoFilter.get()}) {
-      if (filter) filter->Set(sections);
+      if (!filter) continue;
+      const bool wasIdle = filter->ActiveSections() == 0;
+      filter->Set(sections);
+      if (wasIdle) filter->Reset();  // it has not heard what passed
     }
   }
 
@@ -258,7 +261,11 @@ class AULyrraEQ : public AUBase {
   }
 
   UInt32 GetBypass() const { return mBypass; }
-  void SetBypass(UInt32 bypass) { mBypass = bypass != 0; }
+  void SetBypass(UInt32 bypass) {
+    // The filters must not go on with what they heard before the bypass.
+    if (mBypass && bypass == 0) DoReset(kUnitScope_Global, 0);
+    mBypass = bypass != 0;
+  }
   AUSpecialRenderCallback GetSpecialRender() { return {SpecialRenderProc, this}; }
 
   std::atomic<bool> mBypass{false};

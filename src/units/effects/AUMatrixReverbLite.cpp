@@ -45,7 +45,8 @@ class AUMatrixReverbLite : public AUBase {
   void Initialize() override {
     const HvStreamBasicDescription& input = Input(0).GetStreamFormat();
     const HvStreamBasicDescription& output = Output(0).GetStreamFormat();
-    if (input.channelsPerFrame != output.channelsPerFrame || input.sampleRate != output.sampleRate) {
+    if (input.channelsPerFrame != output.channelsPerFrame || input.sampleRate != output.sampleRate ||
+        !(input.sampleRate > 0)) {
       Throw(kUnitError_FormatNotSupported);
     }
     mNetwork = {};

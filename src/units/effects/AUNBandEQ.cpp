@@ -83,7 +83,12 @@ class AUNBandEQ : public AUEffectBase {
     AUEffectBase::Cleanup();
   }
 
-  /// A change begins the filters anew. They may ring for long after their input.
+  void Reset(UInt32 scope, UInt32 element) override {
+    if (mCascade) mCascade->Reset();
+    AUEffectBase::Reset(scope, element);
+  }
+
+  /// The filters may ring for long after their input.
   OSStatus ProcessBufferLists(UInt32& ioActionFlags, const AudioBufferList& input, AudioBufferList& output,
                               UInt32 frames) override {
     ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
@@ -92,9 +97,7 @@ class AUNBandEQ : public AUEffectBase {
       const Sections sections = DesignSections();
       mCascade->Set({sections.data(), mNumberOfBands});
     }
-    if (mCascade && mCascade->ActiveSections() > 0 && !ShouldBypassEffect()) {
-      return mCascade->Process(frames, input, output);
-    }
+    if (mCascade && !ShouldBypassEffect()) return mCascade->Process(frames, input, output);
     for (UInt32 i = 0; i < std::min(input.numberBuffers, output.numberBuffers); ++i) {
       const AudioBuffer& source = input.buffers[i];
       const AudioBuffer& destination = output.buffers[i];
@@ -161,6 +164,7 @@ class AUNBandEQ : public AUEffectBase {
   }
   void SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) override {
     if (!IsResponse(id, scope)) return AUEffectBase::SetProperty(id, scope, element, value, size);
+    const RenderGate::Pause pause(Gate());  // sources may ask for the response
     mBins.resize(size / sizeof mBins[0]);
     const auto* bins = static_cast<const UInt8*>(value);
     for (size_t i = 0; i < mBins.size(); ++i) {

@@ -26,12 +26,8 @@ class Limiter {
   explicit Limiter(Float64 sampleRate) : mSampleRate(sampleRate) { Reset(); }
 
   void Reset() {
-    mLine.fill({});
-    mPosition = 0;
+    Empty();
     mGain = 1;
-    mStep = 1;
-    mHeldPeak = 0;
-    mRampFrames = mHoldFrames = 0;
   }
 
   template <UInt32 kChannels>
@@ -40,7 +36,7 @@ class Limiter {
     // Rounded to a Float32 first: 10 ms are 441 frames, not nearly as many.
     const auto attackFrames = static_cast<Float32>(settings.attack * mSampleRate);
     const UInt32 lookAhead = std::min(SaturateTo<UInt32>(attackFrames), kLineFrames - 1);
-    if (std::exchange(mLookAhead, lookAhead) != lookAhead) mLine.fill({});
+    if (std::exchange(mLookAhead, lookAhead) != lookAhead) Empty();
     // The gain arrives some frames before the peak does.
     const Float64 perRampFrame = 1 / std::max(lookAhead - 10.0, 1.0);
     const Float64 recovery = 1 - std::exp2(-1 / (settings.release * mSampleRate));
@@ -88,6 +84,15 @@ class Limiter {
  private:
   static constexpr UInt32 kLineFrames = 4096;
   using Frame = std::array<Float32, 2>;
+
+  /// Ends the way of the gain to the peaks that were in the line.
+  void Empty() {
+    mLine.fill({});
+    mPosition = 0;
+    mStep = 1;
+    mHeldPeak = 0;
+    mRampFrames = mHoldFrames = 0;
+  }
 
   const Float64 mSampleRate;
   std::array<Frame, kLineFrames> mLine;

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "units/effects/Audible.h"
 #include "units/effects/filters/Biquad.h"
 #include "units/framework/AUEffectBase.h"
 #include "units/framework/AUMethods.h"
@@ -34,6 +35,13 @@ class FilterUnit : public AUEffectBase {
   QLURLRef CopyIconLocation() override { return CopySystemIconLocation(); }
   bool SupportsTail() override { return true; }
   Float64 GetTailTime() override { return 0.001; }
+
+  OSStatus ProcessBufferLists(UInt32& ioActionFlags, const AudioBufferList& input, AudioBufferList& output,
+                              UInt32 frames) override {
+    const OSStatus status = AUEffectBase::ProcessBufferLists(ioActionFlags, input, output, frames);
+    TakeBackSilence(ioActionFlags, output, HvStreamBasicDescription::kFloat32);
+    return status;
+  }
 
  private:
   class Kernel : public AUKernelBase {

@@ -102,6 +102,7 @@ class APComponentInstance final : public APComponentOrInstance {
   void PrintObject(FILE* file) override;
 
   AudioComponentMethod Lookup(SInt16 selector) const { return mBlock ? mBlock->Lookup(selector) : nullptr; }
+  AudioComponentPlugInInterface* Block() const { return mBlock; }
 
   /// Closes the plug-in and deletes this.
   OSStatus DisposeInstance();

@@ -9,7 +9,9 @@
 #include <string>
 
 #include "Quillon/Quillon.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/PerProcess.h"
+#include "realtime/RemovedListeners.h"
 #include "utility/HvQLCollections.h"
 
 AUBase::AUBase(AudioComponentInstance instance, UInt32 inputs, UInt32 outputs, UInt32 groups)
@@ -77,6 +79,33 @@ void AUBase::SetBusCount(UInt32 scope, UInt32 count) {
   if (IsInitialized()) Throw(kUnitError_Initialized);
   const RenderGate::Pause pause(mGate);
   changed.SetNumberOfElements(count);
+}
+
+// Turns
+
+AUBase::Turn::UnitLock::UnitLock(HvMutex* lock, RenderGate::Patience patience) : mutex(lock) {
+  if (!mutex) return;
+  if (patience != RenderGate::kAMoment) {
+    tookIt = mutex->Lock();
+    return;
+  }
+  for (const UInt64 end = HostTimeAfter(5'000); !(hasIt = mutex->Try(tookIt));) {
+    if (mach_absolute_time() >= end) return;
+  }
+}
+
+AUBase::Turn::Turn(AUBase& unit, Changes& outChanges, RenderGate::Patience patience, std::nothrow_t)
+    : mUnitLock(unit.Lock(), patience), mTurn(unit.mGate, patience, std::nothrow) {
+  if (!HasIt()) return;
+  Changes*& ofCall = unit.mGate.IsInsideRender() ? unit.mChangesInRender : unit.mChanges;
+  if (ofCall) return;  // this call is part of another one
+  ofCall = &outChanges;
+  mChangesOfCall = &ofCall;
+}
+
+AUBase::Turn::Turn(AUBase& unit, Changes& outChanges, RenderGate::Patience patience)
+    : Turn(unit, outChanges, patience, std::nothrow) {
+  if (!HasIt()) Throw(kUnitError_CannotDoInCurrentContext);
 }
 
 // Lifecycle
@@ -391,38 +420,37 @@ QLStringRef AUBase::CopyClumpName(UInt32, UInt32, UInt32) { Throw(kUnitError_Inv
 // Listeners and notifications
 
 void AUBase::AddPropertyListener(UInt32 id, AudioUnitPropertyListener listener, void* clientData) {
-  mListeners.Edit(mGate, [&](auto& listeners) { listeners.push_back({id, listener, clientData}); });
+  mListeners.Add(PropertyListener{id, listener, clientData});
 }
 
-void AUBase::RemovePropertyListener(UInt32 id, AudioUnitPropertyListener listener, std::optional<void*> clientData) {
-  mListeners.Edit(mGate, [&](auto& listeners) {
-    std::erase_if(listeners, [&](const PropertyListener& other) {
-      return other.id == id && other.procedure == listener && clientData.value_or(other.clientData) == other.clientData;
-    });
-  });
+OSStatus AUBase::RemovePropertyListener(UInt32 id, AudioUnitPropertyListener listener,
+                                        std::optional<void*> clientData) {
+  return AwaitCalls(mListeners.Remove([&](const PropertyListener& other) {
+    return other.id == id && other.procedure == listener && clientData.value_or(other.clientData) == other.clientData;
+  }));
 }
 
 void AUBase::PropertyChanged(UInt32 id, UInt32 scope, UInt32 element) {
   const PropertyChange change{id, scope, element};
-  if (!mGate.IsInsideRender() && mGate.IsMyTurn() && mChanges) {
-    mChanges->push_back(change);
+  Changes* changes = nullptr;
+  if (mGate.IsInsideRender()) {
+    changes = mChangesInRender;
+  } else if (mGate.IsMyTurn()) {
+    changes = mChanges;
+  }
+  if (changes) {
+    changes->Add(*this, change);
   } else {
     TellListeners(change);
   }
 }
 
 void AUBase::TellListeners(const PropertyChange& change) {
-  const auto tell = [&](const std::vector<PropertyListener>* listeners) {
-    if (!listeners) return;
-    for (const auto& [id, procedure, clientData] : *listeners) {
-      if (id == change.id) procedure(clientData, GetComponentInstance(), id, change.scope, change.element);
-    }
-  };
-  if (mGate.IsInsideRender()) {
-    tell(mListeners.ForRender());
-  } else {
-    tell(mListeners.Get().get());
-  }
+  mListeners.Call([&](const PropertyListener& listener) { return listener.id == change.id; },
+                  [&](const PropertyListener& listener) {
+                    listener.procedure(listener.clientData, GetComponentInstance(), change.id, change.scope,
+                                       change.element);
+                  });
 }
 
 void AUBase::SetRenderNotification(AURenderCallback procedure, void* clientData) {

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <memory_resource>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "platform/runtime/QLRef.h"
+#include "platform/threads/ListenerList.h"
 #include "platform/threads/Thread.h"
 #include "realtime/RenderGate.h"
 #include "units/framework/AUPropertyRow.h"
@@ -51,28 +53,64 @@ class AUBase : public ComponentBase {
     UInt32 scope;
     UInt32 element;
   };
+  /// What one call has changed, of one or more units. A few changes take no memory: the call may come from a render.
+  class Changes {
+   public:
+    Changes() { mList.reserve(kFew); }
+    void Add(AUBase& unit, const PropertyChange& change) { mList.push_back({&unit, change}); }
+    void Tell() const {
+      for (const auto& [unit, change] : mList) unit->TellListeners(change);
+    }
+
+   private:
+    struct ChangeOfUnit {
+      AUBase* unit;
+      PropertyChange change;
+    };
+    static constexpr size_t kFew = 20;
+
+    std::byte mMemory[kFew * sizeof(ChangeOfUnit) + alignof(ChangeOfUnit)];
+    std::pmr::monotonic_buffer_resource mPool{mMemory, sizeof mMemory};
+    std::pmr::vector<ChangeOfUnit> mList{&mPool};
+  };
   /// Held by a call that must have the unit for itself. Afterwards the caller tells the listeners of the changes: they
   /// may take an application's lock whose holder is waiting for this turn to end.
   class Turn {
    public:
-    Turn(AUBase& unit, std::vector<PropertyChange>& outChanges)
-        : mUnit(unit), mUnitLock(unit.Lock()), mTurn(unit.mGate) {
-      if (mTurn.IsOutermost()) mUnit.mChanges = &outChanges;
-    }
+    Turn(AUBase& unit, Changes& outChanges, RenderGate::Patience patience = RenderGate::kHalfASecond);
+    /// Does not throw: HasIt tells.
+    Turn(AUBase& unit, Changes& outChanges, RenderGate::Patience patience, std::nothrow_t);
     ~Turn() {
-      if (mTurn.IsOutermost()) mUnit.mChanges = nullptr;
+      if (mChangesOfCall) *mChangesOfCall = nullptr;
     }
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+
+    bool HasIt() const { return mUnitLock.hasIt && mTurn.HasIt(); }
 
    private:
-    AUBase& mUnit;
-    const HvMutex::Locker mUnitLock;
+    struct UnitLock {
+      UnitLock(HvMutex* lock, RenderGate::Patience patience);
+      ~UnitLock() {
+        if (tookIt) mutex->Unlock();
+      }
+      HvMutex* const mutex;
+      bool tookIt = false;
+      bool hasIt = true;
+    };
+
+    const UnitLock mUnitLock;
     const RenderGate::Turn mTurn;
+    Changes** mChangesOfCall = nullptr;
   };
   void TellListeners(const PropertyChange& change);
+  /// The object behind a handle; null for a unit that is not built on this class.
+  static AUBase* Find(AudioUnit unit);
 
   void AddPropertyListener(UInt32 id, AudioUnitPropertyListener listener, void* clientData);
   /// Without client data: whatever it was added with.
-  void RemovePropertyListener(UInt32 id, AudioUnitPropertyListener listener, std::optional<void*> clientData);
+  /// On return no other thread is in a call of it, or the status tells.
+  OSStatus RemovePropertyListener(UInt32 id, AudioUnitPropertyListener listener, std::optional<void*> clientData);
   void SetRenderNotification(AURenderCallback procedure, void* clientData);
   /// On return the procedure is no longer called.
   void RemoveRenderNotification(AURenderCallback procedure, void* clientData);
@@ -125,6 +163,10 @@ class AUBase : public ComponentBase {
 
   virtual Float32 GetParameter(UInt32 id, UInt32 scope, UInt32 element);
   virtual void SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32 bufferOffset);
+  /// Follows a schedule, on the render thread. For units whose parameters move each other.
+  virtual void SetRamp(AUElement& element, UInt32 id, Float32 value, Float32 endValue) {
+    element.SetRamp(id, value, endValue);
+  }
   virtual std::vector<UInt32> GetParameterList(UInt32 scope);
   virtual AudioUnitParameterInfo GetParameterInfo(UInt32 scope, UInt32 id);
   virtual AudioUnitParameterHistoryInfo GetParameterHistoryInfo(UInt32 scope, UInt32 id);
@@ -297,10 +339,14 @@ class AUBase : public ComponentBase {
   std::atomic<UInt32> mParameterChanges{0};
   std::vector<AudioUnitParameterEvent> mScheduledEvents;  // by their offsets
 
-  SInt32 mPresetNumber;
-  QLRef mPresetName;
-  Published<std::vector<PropertyListener>> mListeners;
-  std::vector<PropertyChange>* mChanges = nullptr;  // of the call whose turn it is
+  struct PresentPreset {
+    SInt32 number;
+    QLRef name;
+  };
+  Copied<PresentPreset> mPreset;
+  ListenerList<PropertyListener> mListeners;
+  Changes* mChanges = nullptr;          // of the call whose turn it is
+  Changes* mChangesInRender = nullptr;  // of the call from inside the unit's render
   Published<std::vector<RenderNotification>> mNotifications;
 
   AudioTimeStamp mCurrentRenderTime;

@@ -101,7 +101,8 @@ struct AUBase::CommonProperties {
     return {sizeof(QLArrayRef), false};
   }
   static AUPreset CopyPresentPreset(AUBase& unit) {
-    return {unit.mPresetNumber, QLRetained<QLStringRef>(unit.mPresetName)};
+    PresentPreset preset = unit.mPreset.Get();
+    return {preset.number, preset.name.Release<QLStringRef>()};
   }
   static void SetPresentPreset(AUBase& unit, UInt32 scope, UInt32 element, AUPreset preset) {
     RequireGlobalScope(scope);
@@ -116,9 +117,9 @@ struct AUBase::CommonProperties {
   }
 
   static QLStringRef CopyElementName(AUBase& unit, UInt32 scope, UInt32 element) {
-    const QLStringRef name = unit.SafeGetElement(scope, element).GetName();
+    QLRef name = unit.SafeGetElement(scope, element).GetName();
     if (!name) Throw(kUnitError_InvalidPropertyValue);
-    return QLRetained(name);
+    return name.Release<QLStringRef>();
   }
   static void SetElementName(AUBase& unit, UInt32 scope, UInt32 element, QLStringRef name) {
     unit.SafeGetElement(scope, element).SetName(name);
@@ -141,6 +142,7 @@ const AUPropertyRow* AUBase::CommonProperties::Find(UInt32 id) {
   constexpr auto kItems = PropertyRoom::kWholeItems;  // a list may have grown since the caller asked for its size
   constexpr AUPropertyRules kOfUnit{.scopes = kGlobalScope, .room = kExact};
   constexpr AUPropertyRules kOfElement{.scopes = kAllScopes, .room = kExact};
+  constexpr AUPropertyRules kName{.scopes = kAllScopes, .setWhileRendering = true, .room = kExact};
   constexpr AUPropertyRules kOfParameter{.scopes = kAllScopes, .room = kExact, .isOfElement = false};
   constexpr AUPropertyRules kOfSource{.scopes = kGlobalScope | kInputScope};
   constexpr AUPropertyRules kOfBuses{.scopes = kInputScope | kOutputScope, .room = kExact};
@@ -165,7 +167,7 @@ const AUPropertyRow* AUBase::CommonProperties::Find(UInt32 id) {
       Row<&TakeLastRenderError>(kUnitProperty_LastRenderError, kOfUnit),
       Row<nullptr, &SetRenderCallback>(kUnitProperty_RenderCallback, kOfSource),
       Row<&AUBase::CopyPresets, nullptr, &DescribePresets>(kUnitProperty_FactoryPresets, kOfUnit),
-      Row<&CopyElementName, &SetElementName>(kUnitProperty_ElementName, kOfElement),
+      Row<&CopyElementName, &SetElementName>(kUnitProperty_ElementName, kName),
       Row<&ListChannelLayoutTags>(kUnitProperty_ChannelLayoutTags, kList),
       Row<&CopyPresentPreset, &SetPresentPreset>(kUnitProperty_PresentPreset, kOfUnit),
       Row<&GetShouldAllocate, &SetShouldAllocate>(kUnitProperty_ShouldAllocateBuffer, kOfBuses),
@@ -216,6 +218,8 @@ void AUBase::DispatchGetProperty(UInt32 id, UInt32 scope, UInt32 element, void* 
 void AUBase::DispatchSetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) {
   const AUPropertyRow* property = CommonProperties::Find(id);
   if (property && property->set) {
+    std::optional<RenderGate::Turn> turn;  // the call has none inside the unit's render, and others read what it sets
+    if (!property->rules.setWhileRendering) turn.emplace(mGate, RenderGate::kAMoment);
     return property->Set(*this, {static_cast<const UInt8*>(value), size}, {scope, element});
   }
   SetProperty(id, scope, element, value, size);
@@ -223,6 +227,7 @@ void AUBase::DispatchSetProperty(UInt32 id, UInt32 scope, UInt32 element, const 
 }
 
 void AUBase::DispatchRemovePropertyValue(UInt32 id, UInt32 scope, UInt32 element) {
+  const RenderGate::Turn turn(mGate, RenderGate::kAMoment);
   if (id != kUnitProperty_ChannelLayout) return RemovePropertyValue(id, scope, element);
   RemoveAudioChannelLayout(scope, element);
   PropertyChanged(id, scope, element);

@@ -131,6 +131,8 @@ OSStatus AUBase::Rendering(UInt32& ioActionFlags, Body&& body) {
 
 OSStatus AUBase::DoRender(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames,
                           AudioBufferList& ioData) {
+  // A caller may use one variable for all its renders. What the last one said of its output says nothing of this input.
+  ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
   return Rendering(ioActionFlags, [&](bool isPaused) -> OSStatus {
     if (const OSStatus status = CheckCanRender(frames)) return status;
     AUIOElement* const output = FindBus(Outputs(), bus);
@@ -282,9 +284,10 @@ void AUBase::ApplyScheduledEvents(UInt32 start, UInt32 end) {
     AUElement* element = GetScope(event.scope).GetElement(event.element);
     if (!element) continue;
     if (event.eventType == kParameterEvent_Ramped) {
-      element->SetRamp(event.parameterID, RampValue(event, start), RampValue(event, end));
+      SetRamp(*element, event.parameterID, RampValue(event, start), RampValue(event, end));
     } else {
-      element->SetParameter(event.parameterID, event.eventValues.immediate.value);
+      const Float32 value = event.eventValues.immediate.value;
+      SetRamp(*element, event.parameterID, value, value);
     }
   }
 }

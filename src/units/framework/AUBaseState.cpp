@@ -65,7 +65,7 @@ void SaveElementNames(const AUScope& scope, const char* key, HvQLDictionary& nam
   HvQLDictionary named;
   UInt32 number = 0;
   for (const AUElement& element : scope.Elements()) {
-    if (element.GetName()) named.AddString(std::to_string(number).c_str(), element.GetName());
+    if (const QLRef name = element.GetName()) named.AddString(std::to_string(number).c_str(), name);
     ++number;
   }
   if (named.Size() > 0) names.AddDictionary(key, named.Get());
@@ -106,7 +106,7 @@ QLPropertyListRef AUBase::SaveState() {
   state.AddUInt32("subtype", description.subtype);
   state.AddUInt32("manufacturer", description.manufacturer);
   state.AddData("data", SaveParameters(*this));
-  state.AddString("name", mPresetName);
+  state.AddString("name", mPreset.Get().name);
   if (const auto quality = Ask<SInt32>(*this, kUnitProperty_RenderQuality)) state.AddSInt32("render-quality", *quality);
   if (const auto load = Ask<Float32>(*this, kUnitProperty_CPULoad)) state.AddFloat32("cpu-load", *load);
 
@@ -153,8 +153,7 @@ void AUBase::RestoreState(QLPropertyListRef propertyList) {
 
 /// Without a name the preset is "Untitled".
 void AUBase::SetPreset(SInt32 number, QLStringRef name) {
-  mPresetNumber = number;
-  mPresetName = name ? QLRef::Retain(name) : QLRef::Adopt(QLStringCreateWithUTF8("Untitled"));
+  mPreset.Set({number, name ? QLRef::Retain(name) : QLRef::Adopt(QLStringCreateWithUTF8("Untitled"))});
 }
 
 bool AUBase::SetAFactoryPresetAsCurrent(const AUPreset& preset) {

@@ -49,7 +49,8 @@ void AUEffectBase::CheckFormats() {
   const auto configurations = SupportedNumChannels();
   const bool fits = configurations.empty() ? inputs == outputs && inputs != 0
                                            : std::any_of(configurations.begin(), configurations.end(), accepts);
-  if (!fits || SamplesOf(input) != SamplesOf(output) || input.ChannelsPerBuffer() != output.ChannelsPerBuffer()) {
+  if (!fits || SamplesOf(input) != SamplesOf(output) || input.ChannelsPerBuffer() != output.ChannelsPerBuffer() ||
+      !(input.sampleRate > 0 && output.sampleRate > 0)) {
     Throw(kUnitError_FormatNotSupported);
   }
 }

@@ -138,7 +138,12 @@ OSStatus AUInputElement::PullInput(UInt32& ioActionFlags, const AudioTimeStamp& 
 }
 
 OSStatus AUInputElement::PullWholeInput(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) {
-  const OSStatus status = PullInput(ioActionFlags, timeStamp, 0, frames);
-  if (status == kNoError) Buffers().Complete(GetStreamFormat(), frames);
-  return status;
+  if (const OSStatus status = PullInput(ioActionFlags, timeStamp, 0, frames)) return status;
+  if (ioActionFlags & kRenderAction_OutputIsSilence && WillAllocate()) {
+    // The source may have left its buffers as they were, and they may be lent.
+    FillWithSilence(PrepareBuffer(frames));
+  } else {
+    Buffers().Complete(GetStreamFormat(), frames);
+  }
+  return kNoError;
 }

@@ -6,6 +6,7 @@
 
 #include "Sonorix/AudioUnit.h"
 #include "platform/runtime/QLRef.h"
+#include "realtime/Copied.h"
 #include "realtime/GrowingList.h"
 #include "realtime/RenderGate.h"
 #include "units/framework/AUBufferList.h"
@@ -41,9 +42,9 @@ class AUElement {
   }
   void SetRamp(UInt32 id, Float32 value, Float32 endValue, bool addWhenInitialized = false);
 
-  /// May be null.
-  QLStringRef GetName() const { return mName; }
-  void SetName(QLStringRef name) { mName = QLRef::Retain(name); }
+  /// May be null. Any thread may read and set it.
+  QLRef GetName() const { return mName.Get(); }
+  void SetName(QLStringRef name) { mName.Set(QLRef::Retain(name)); }
 
   bool HasParameters() const { return mParameters.Count() > 0; }
   void SaveState(ByteWriter& data) const;
@@ -77,7 +78,7 @@ class AUElement {
   GrowingList<Parameter> mParameters;
   bool mHasAllParameters = false;
   std::mutex mAddLock;
-  QLRef mName;
+  Copied<QLRef> mName;
 };
 
 /// A bus: its stream format and the buffers of the slice in work.

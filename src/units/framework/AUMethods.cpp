@@ -1,5 +1,6 @@
 #include "units/framework/AUMethods.h"
 
+#include "units/framework/APComponent.h"
 #include "units/framework/AUBase.h"
 
 namespace {
@@ -24,12 +25,12 @@ OSStatus Call(Block block, Body&& body) {
 /// The same for a call that reads or changes more than parameters.
 template <class Body>
 OSStatus CallInTurn(Block block, Body&& body) {
-  std::vector<AUBase::PropertyChange> changes;
+  AUBase::Changes changes;
   const OSStatus status = Call(block, [&](AUBase& unit) {
     const AUBase::Turn turn(unit, changes);
     return body(unit);
   });
-  for (const auto& change : changes) UnitOf(block).TellListeners(change);
+  changes.Tell();
   return status;
 }
 
@@ -87,12 +88,12 @@ OSStatus AddPropertyListener(Block block, UInt32 id, AudioUnitPropertyListener l
 }
 
 OSStatus RemovePropertyListener(Block block, UInt32 id, AudioUnitPropertyListener listener) {
-  return Call(block, [&](AUBase& unit) { unit.RemovePropertyListener(id, listener, std::nullopt); });
+  return Call(block, [&](AUBase& unit) { return unit.RemovePropertyListener(id, listener, std::nullopt); });
 }
 
 OSStatus RemovePropertyListenerWithUserData(Block block, UInt32 id, AudioUnitPropertyListener listener,
                                             void* clientData) {
-  return Call(block, [&](AUBase& unit) { unit.RemovePropertyListener(id, listener, clientData); });
+  return Call(block, [&](AUBase& unit) { return unit.RemovePropertyListener(id, listener, clientData); });
 }
 
 OSStatus AddRenderNotify(Block block, AURenderCallback procedure, void* clientData) {
@@ -237,6 +238,12 @@ AudioComponentMethod Find(SInt16 selector, UInt32 offers) {
 }
 
 }  // namespace
+
+AUBase* AUBase::Find(AudioUnit unit) {
+  const auto* const instance = APComponentInstance::FromHandle(unit);
+  const bool hasBase = instance->Lookup(kUnitSelector_SetProperty) == ::Find(kUnitSelector_SetProperty, kAlways);
+  return hasBase ? &UnitOf(instance->Block()) : nullptr;
+}
 
 AudioComponentMethod AUBaseLookup::Lookup(SInt16 selector) { return Find(selector, kAlways); }
 

@@ -54,7 +54,7 @@ OSStatus NewAUGraph(AUGraph* outGraph) {
 
 OSStatus DisposeAUGraph(AUGraph ref) {
   const OSStatus status = LockedCall(ref, [](AudioUnitGraph& graph) -> OSStatus {
-    if (graph.IsHeld()) return kUnitError_CannotDoInCurrentContext;
+    if (graph.IsHeld() || graph.IsInsideRender()) return kUnitError_CannotDoInCurrentContext;
     graph.Uninitialize();
     return graph.Close();
   });

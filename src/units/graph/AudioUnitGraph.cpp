@@ -67,6 +67,7 @@ AudioUnitGraph::AudioUnitGraph() {
   mPendingEdits.reserve(kMaximumPendingEdits);
   mProblemEdits.reserve(16);
   mRemovedNodes.reserve(16);
+  mNodesInTurn.reserve(16);
 }
 
 // Nodes
@@ -174,12 +175,44 @@ OSStatus AudioUnitGraph::InitializeEnds(const GraphWire& wire) {
 
 // Edits
 
-OSStatus AudioUnitGraph::Edit(const GraphEdit& edit) { return MayEditNow() ? Apply(edit) : Queue(edit); }
+OSStatus AudioUnitGraph::Edit(const GraphEdit& edit) {
+  if (!MayEditNow()) return Queue(edit);
+  OSStatus status;
+  return TryApply(edit, status) ? status : OSStatus{kUnitError_CannotDoInCurrentContext};
+}
 
 OSStatus AudioUnitGraph::Queue(const GraphEdit& edit) {
   if (mPendingEdits.size() >= kMaximumPendingEdits) return kUnitError_CannotDoInCurrentContext;
   mPendingEdits.push_back(edit);
   return kNoError;
+}
+
+/// False when another thread has one of the units and this is a render, which does not wait: then nothing has changed.
+bool AudioUnitGraph::TryApply(const GraphEdit& edit, OSStatus& outStatus) {
+  AUBase::Changes changes;
+  const bool hasTurns = !RenderGate::IsInsideAnyRender() || TryTurns(edit, changes);
+  if (hasTurns) {
+    outStatus = CatchStatus(kMemoryFullError, kUnitError_CannotDoInCurrentContext, [&] { return Apply(edit); });
+  }
+  for (Node* node : mNodesInTurn) node->EndTurn();
+  mNodesInTurn.clear();
+  changes.Tell();
+  return hasTurns;
+}
+
+/// Takes the turns of all units that the edit may touch. What it does with them cannot be refused half way.
+bool AudioUnitGraph::TryTurns(const GraphEdit& edit, AUBase::Changes& outChanges) {
+  const auto isTouched = [&](AUNode node) {
+    if (edit.wire.Touches(node) || edit.removed == node || edit.kind == GraphEdit::kClearConnections) return true;
+    return edit.kind == GraphEdit::kRemoveNode && std::ranges::any_of(mWires, [&](const GraphWire& wire) {
+             return wire.Touches(node) && wire.Touches(edit.removed);
+           });
+  };
+  return std::ranges::all_of(mNodes, [&](const auto& node) {
+    if (!isTouched(node->Node())) return true;
+    mNodesInTurn.push_back(node.get());
+    return node->TryTurn(outChanges);
+  });
 }
 
 OSStatus AudioUnitGraph::Apply(const GraphEdit& edit) {
@@ -203,11 +236,15 @@ OSStatus AudioUnitGraph::Apply(const GraphEdit& edit) {
 }
 
 /// Up to the first that fails. Those after it wait until somebody has heard of the failure and asks for another update.
+/// One that another thread is in the way of stays, with those after it, for the next cycle.
 void AudioUnitGraph::ApplyPendingEdits() {
   mUpdateIsDue = false;
   auto next = mPendingEdits.begin();
   while (next != mPendingEdits.end() && mLastUpdateError == kNoError) {
-    mLastUpdateError = CatchStatus(kMemoryFullError, kUnitError_CannotDoInCurrentContext, [&] { return Apply(*next); });
+    if (!TryApply(*next, mLastUpdateError)) {
+      mUpdateIsDue = true;
+      break;
+    }
     if (mLastUpdateError != kNoError) mProblemEdits.push_back(*next);
     ++next;
   }
@@ -222,7 +259,7 @@ OSStatus AudioUnitGraph::Update(bool& outIsUpdated) {
     if (!mPendingEdits.empty() && MayEditNow() && mLastUpdateError == kNoError) {
       mProblemEdits.clear();
       ApplyPendingEdits();
-      outIsUpdated = true;
+      outIsUpdated = !mUpdateIsDue;
     } else {
       outIsUpdated = mPendingEdits.empty();
       mUpdateIsDue = !outIsUpdated;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -72,6 +73,8 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   void Retain() { ++mHolders; }
   void Release() { --mHolders; }
   bool IsHeld() const { return mHolders > 0; }
+  /// Whether this thread is rendering one of the units: then none can be disposed of. Under the lock.
+  bool IsInsideRender() const { return std::ranges::any_of(mNodes, &Node::IsInsideRender); }
 
   void PrintObject(FILE* file) override;
 
@@ -85,6 +88,8 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   bool MayEditNow() const { return !IsRunning() || mGate.IsInsideRender(); }
 
   OSStatus Queue(const GraphEdit& edit);
+  bool TryApply(const GraphEdit& edit, OSStatus& outStatus);
+  bool TryTurns(const GraphEdit& edit, AUBase::Changes& outChanges);
   OSStatus Apply(const GraphEdit& edit);
   void ApplyPendingEdits();
 
@@ -117,6 +122,7 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   std::vector<GraphEdit> mPendingEdits;
   std::vector<GraphEdit> mProblemEdits;  // that failed since the last update without a failure
   std::vector<RemovedNode> mRemovedNodes;
+  std::vector<Node*> mNodesInTurn;  // of the edit that a render is making
   OSStatus mLastUpdateError = kNoError;
 
   std::atomic<bool> mIsOpen{false};

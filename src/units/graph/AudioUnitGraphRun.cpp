@@ -34,6 +34,7 @@ OSStatus AudioUnitGraph::Open() {
 }
 
 OSStatus AudioUnitGraph::Close() {
+  if (IsInsideRender()) return kUnitError_CannotDoInCurrentContext;
   StopForGood();
   if (Node* output = OutputNode()) output->Close();  // its last cycle may still pull the others
   for (const auto& node : mNodes) node->Close();

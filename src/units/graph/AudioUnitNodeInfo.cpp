@@ -30,3 +30,15 @@ OSStatus AudioUnitNodeInfo::Uninitialize() {
   if (status == kNoError) mIsInitialized = false;
   return status;
 }
+
+bool AudioUnitNodeInfo::TryTurn(AUBase::Changes& outChanges) {
+  AUBase* const unit = mUnit ? AUBase::Find(mUnit) : nullptr;
+  if (!unit) return true;
+  mTurn.emplace(*unit, outChanges, RenderGate::kAMoment, std::nothrow);
+  return mTurn->HasIt();
+}
+
+bool AudioUnitNodeInfo::IsInsideRender() const {
+  AUBase* const unit = mUnit ? AUBase::Find(mUnit) : nullptr;
+  return unit && unit->Gate().IsInsideRender();
+}

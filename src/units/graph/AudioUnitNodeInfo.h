@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
+
 #include "Sonorix/AUGraph.h"
+#include "units/framework/AUBase.h"
 
 /// A node of a graph: a description and, while the node is open, the unit that it stands for.
 class AudioUnitNodeInfo {
@@ -17,6 +20,12 @@ class AudioUnitNodeInfo {
   OSStatus Initialize();
   OSStatus Uninitialize();
 
+  /// For a render that changes the unit: keeps other threads' calls away from it until EndTurn, or is false at once.
+  bool TryTurn(AUBase::Changes& outChanges);
+  void EndTurn() { mTurn.reset(); }
+  /// Whether this thread is rendering the unit.
+  bool IsInsideRender() const;
+
   AUNode Node() const { return mNode; }
   const AudioComponentDescription& Description() const { return mDescription; }
   AudioUnit Unit() const { return mUnit; }
@@ -31,4 +40,5 @@ class AudioUnitNodeInfo {
   const AudioComponentDescription mDescription;
   AudioUnit mUnit = nullptr;
   bool mIsInitialized = false;
+  std::optional<AUBase::Turn> mTurn;
 };

@@ -160,7 +160,8 @@ const std::vector<SInt32>& AUConverterBase::GetChannelMap(UInt32 scope, UInt32 e
 }
 
 QLDataRef AUConverterBase::CopyConverterDescription(UInt32 scope, UInt32 element) {
-  const RenderGate::Pause pause(Gate());
+  std::optional<RenderGate::Pause> pause;
+  if (!Gate().IsInsideRender()) pause.emplace(Gate());
   const AudioConverterRef converter = InputOfProperty(scope, element).Converter().Converter();
   if (!converter) Throw(-1);
   const HvFormatter text = HvFormatter::InitHvShowable(converter, "AudioConverterRef");

@@ -233,14 +233,14 @@ void AURemoteIO::ChangeHardwareFormat(Side& side, const HvStreamBasicDescription
 void AURemoteIO::IOFormatsChanged(UInt32 serial, const IOFormats& formats) {
   OSStatus status;
   do {
-    std::vector<PropertyChange> changes;
+    Changes changes;
     status = CatchStatus(kMemoryFullError, -1, [&] {
       const Turn turn(*this, changes);
       UseNewFormats(formats);
       Send<FormatChangeAcknowledge>("IOFormatsChanged", {.serial = serial});
       return kNoError;
     });
-    for (const PropertyChange& change : changes) TellListeners(change);
+    changes.Tell();
   } while (status == kUnitError_CannotDoInCurrentContext);  // somebody is slow with the unit
   if (status != kNoError) {
     XLog::Log(3, "AURemoteIO::ChangeHardwareFormats: error %s", HvX4CCString(status).get());

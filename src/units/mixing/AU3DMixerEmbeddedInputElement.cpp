@@ -13,7 +13,16 @@ AU3DMixerEmbeddedInputElement::AU3DMixerEmbeddedInputElement(AUBase& mixer) : AU
 
 void AU3DMixerEmbeddedInputElement::Initialize() {
   mHead.Allocate(mUnit.Output(0).GetStreamFormat().sampleRate);
+  Follow(mSourceUnit);
   Reset();
+}
+
+void AU3DMixerEmbeddedInputElement::Follow(AudioUnit source) {
+  mSourceUnit = source;
+  UInt32 frames = 0, size = sizeof frames;
+  const bool isKnown = source && AudioUnitGetProperty(source, kUnitProperty_MaximumFramesPerSlice, kUnitScope_Global, 0,
+                                                      &frames, &size) == kNoError;
+  mSourceFrames = isKnown && frames > 0 ? frames : UINT32_MAX;
 }
 
 void AU3DMixerEmbeddedInputElement::Reset() {
@@ -66,23 +75,22 @@ void AU3DMixerEmbeddedInputElement::Render(UInt32 bus, UInt32 actionFlags, const
   const Float32 playbackRate = std::min(GetParameter(k3DMixerParameter_PlaybackRate), kHighestPlaybackRate);
   const Float64 rate = playbackRate * GetStreamFormat().sampleRate / mix.sampleRate;
   mTimes.AddOutputTime(timeStamp, frames, rate > 0 ? 1 / rate : 1);
-  if (static_cast<Float32>(rate) == 1) {
-    if (!Pull(bus, actionFlags, frames, mix)) return;
-    MainSignalChain(mix.pulled, frames, 0, mix);
-  } else {
-    mConverter.SetRate(rate);
-    const size_t channels = GetStreamFormat().channelsPerFrame;
-    UInt32 done = 0;
-    for (UInt32 left = mConverter.InputFramesFor(frames); left > 0;) {
-      const UInt32 pulled = std::min(left, mix.maximumFrames);
-      left -= pulled;
-      if (!Pull(bus, actionFlags, pulled, mix)) return;
-      const UInt32 converted =
-          mConverter.Convert(std::span(mix.pulled).first(channels), pulled, mix.converted, frames - done);
-      MainSignalChain(mix.converted, converted, done, mix);
-      done += converted;
-    }
-  }
+  const bool isConverted = static_cast<Float32>(rate) != 1;
+  if (isConverted) mConverter.SetRate(rate);
+  const size_t channels = GetStreamFormat().channelsPerFrame;
+  const UInt32 most = std::min<UInt32>(mix.maximumFrames, mSourceFrames);
+  UInt32 left = isConverted ? mConverter.InputFramesFor(frames) : frames, done = 0;
+  do {
+    const UInt32 pulled = std::min(left, most);
+    left -= pulled;
+    // A slow converter goes on for some slices with the frames that it has.
+    if (pulled > 0 && !Pull(bus, actionFlags, pulled, mix)) return;
+    const UInt32 ready =
+        isConverted ? mConverter.Convert(std::span(mix.pulled).first(channels), pulled, mix.converted, frames - done)
+                    : pulled;
+    MainSignalChain(isConverted ? mix.converted : mix.pulled, ready, done, mix);
+    done += ready;
+  } while (left > 0);
   mWasEnabled = mIsEnabled;
 }
 

@@ -217,7 +217,8 @@ constexpr Float32 kLongestDelay = 1;
 template <class Sample>
 void FeedbackDelayNetwork<Sample>::Reserve(Float64 sampleRate) {
   // A prime lies a little above the number that it is looked for from.
-  mLines.ring.reserve(std::bit_ceil(SaturateTo<UInt32>(sampleRate * kLongestDelay) + size_t{1000}));
+  mLines.ring.resize(std::bit_ceil(SaturateTo<UInt32>(sampleRate * kLongestDelay) + size_t{1000}));
+  mLines.ring.clear();  // but the system has given all the memory now
 }
 
 template <class Sample>

@@ -23,10 +23,16 @@ void GetGains(UInt32 property, const Specifier& specifier, std::span<Float32> ga
 }  // namespace
 
 template <class Element>
-void MixerElement<Element>::UseFormat() {
-  const HvStreamBasicDescription& format = this->GetStreamFormat();
-  mSamples = AUMultiChannelMixer::SamplesOf(format);
-  mLayout.Set(this->mUnit.Gate(), std::make_shared<HvAudioChannelLayout>(UsualLayout(format.channelsPerFrame)));
+MixerElement<Element>::MixerElement(AUBase& mixer) : Element(mixer) {
+  this->AddParameter(kMixerParameter_Gain, 1);  // its description calls 0 the default
+  mSamples = AUMultiChannelMixer::SamplesOf(this->GetStreamFormat());
+  UseUsualLayout();
+}
+
+template <class Element>
+void MixerElement<Element>::UseUsualLayout() {
+  const UInt32 channels = this->GetStreamFormat().channelsPerFrame;
+  mLayout.Set(this->mUnit.Gate(), std::make_shared<HvAudioChannelLayout>(UsualLayout(channels)));
 }
 
 template <class Element>
@@ -40,9 +46,12 @@ void MixerElement<Element>::SetUpMeters() {
 
 template <class Element>
 void MixerElement<Element>::SetStreamFormat(const HvStreamBasicDescription& format) {
+  const bool hasOtherChannels = format.channelsPerFrame != this->GetStreamFormat().channelsPerFrame;
   Element::SetStreamFormat(format);
-  UseFormat();
+  mSamples = AUMultiChannelMixer::SamplesOf(format);
   SetUpMeters();
+  if (!hasOtherChannels) return;
+  UseUsualLayout();
   MixAnew();
 }
 
@@ -65,7 +74,7 @@ template class MixerElement<AUOutputElement>;
 
 AUMultiChannelMixerInputElement::AUMultiChannelMixerInputElement(AUBase& mixer) : MixerElement(mixer) {
   SetUpMeters();
-  if (mixer.Outputs().GetNumberOfElements() > 0) AllocMixMap();
+  if (mixer.Outputs().GetNumberOfElements() > 0) AUMultiChannelMixerInputElement::MixAnew();
 }
 
 std::vector<UInt32> AUMultiChannelMixerInputElement::GetParameterList() const {
@@ -90,6 +99,12 @@ void AUMultiChannelMixerInputElement::AllocMixMap() {
 
 void AUMultiChannelMixerInputElement::MixAnew() {
   AllocMixMap();
+  MixByLayouts();
+  // With an output on which nothing can be panned the parameter alone stays.
+  if (mPosition != 0) CatchStatus(kMemoryFullError, -1, [&] { return Pan(mPosition), kNoError; });
+}
+
+void AUMultiChannelMixerInputElement::MixByLayouts() {
   const auto current = GetMixMap();
   HvMixMap map(current->Inputs(), current->Outputs());
   const HvAudioChannelLayout input = GetLayout();

@@ -11,10 +11,7 @@ class MixerElement : public Element {
  public:
   using Samples = HvStreamBasicDescription::CommonPCMFormat;
 
-  explicit MixerElement(AUBase& mixer) : Element(mixer) {
-    this->AddParameter(kMixerParameter_Gain, 1);  // its description calls 0 the default
-    UseFormat();
-  }
+  explicit MixerElement(AUBase& mixer);
 
   Samples GetSamples() const { return mSamples; }
   MixerMeters& Meters() { return mMeters; }
@@ -23,17 +20,18 @@ class MixerElement : public Element {
   /// For any thread.
   HvAudioChannelLayout GetLayout() const { return *mLayout.Get(this->mUnit.Gate()); }
 
+  /// With the same number of channels the layout and the matrix stay as they are.
   void SetStreamFormat(const HvStreamBasicDescription& format) override;
   std::vector<UInt32> GetChannelLayoutTags() const override { return {kChannelLayoutTag_UseDescriptions}; }
   HvAudioChannelLayout GetAudioChannelLayout(bool& outWritable) const override;
   void SetAudioChannelLayout(const AudioChannelLayout& layout) override;
 
  protected:
-  /// Now the format and the layout are new ones.
+  /// Now the number of channels or the layout is another one.
   virtual void MixAnew() = 0;
 
  private:
-  void UseFormat();
+  void UseUsualLayout();
 
   MixerMeters mMeters;
   std::atomic<Samples> mSamples;
@@ -65,6 +63,8 @@ class AUMultiChannelMixerInputElement : public MixerElement<AUInputElement> {
   void CopyToDezippered(Float32 gain);
 
  private:
+  void MixByLayouts();
+
   RenderGate mGate;
   Published<MixMatrix> mMixMap;
   std::vector<Float32> mLevels;

@@ -124,8 +124,9 @@ AUAudioFilePlayer::AUAudioFilePlayer(AudioComponentInstance instance) : AUSchedu
       AUProperty<nullptr, &Self::SetFiles>(kUnitProperty_FilesToPlay),
       AUProperty<nullptr, &Self::QueueRegion>(kUnitProperty_FileRegion, kGlobalScope, true),
       AUProperty<nullptr, &Self::WaitForFrames>(kUnitProperty_FramesReadAhead, kGlobalScope, true),
-      AUProperty<&Self::mFileReferences, &Self::SetFileReferences>(kUnitProperty_FileReferences, kGlobalScope, true),
-      AUProperty<&Self::mPersistentState, &Self::SetPersistentState>(kUnitProperty_PersistentState, kGlobalScope, true),
+      AUProperty<&Self::GetFileReferences, &Self::SetFileReferences>(kUnitProperty_FileReferences, kGlobalScope, true),
+      AUProperty<&Self::GetPersistentState, &Self::SetPersistentState>(kUnitProperty_PersistentState, kGlobalScope,
+                                                                       true),
       AUProperty<nullptr, nullptr, &Self::DescribeNotice>(kUnitProperty_PlayerIsEmpty),
   };
   UseProperties(kProperties);
@@ -348,10 +349,11 @@ void AUAudioFilePlayer::SlicePlayed(Slice& slice) {
 
 QLPropertyListRef AUAudioFilePlayer::SaveState() {
   auto state = QLRef::Adopt(AUScheduledSoundPlayer::SaveState());
-  if (mFileReferences && mPersistentState) {
+  const QLRef references = GetFileReferences(), persistentState = GetPersistentState();
+  if (references && persistentState) {
     HvQLDictionary dictionary(QLAs<QLDictionaryRef>(state), false, true);
-    dictionary.AddQLType(kFileReferencesKey, mFileReferences);
-    dictionary.AddQLType(kPersistentStateKey, mPersistentState);
+    dictionary.AddQLType(kFileReferencesKey, references);
+    dictionary.AddQLType(kPersistentStateKey, persistentState);
   }
   return state.Release();
 }
@@ -359,6 +361,6 @@ QLPropertyListRef AUAudioFilePlayer::SaveState() {
 void AUAudioFilePlayer::RestoreState(QLPropertyListRef state) {
   AUScheduledSoundPlayer::RestoreState(state);
   const auto dictionary = QLAs<QLDictionaryRef>(state);
-  mFileReferences = QLRef::Retain(QLDictionaryGetValue(dictionary, HvQLKey(kFileReferencesKey)));
-  mPersistentState = QLRef::Retain(QLDictionaryGetValue(dictionary, HvQLKey(kPersistentStateKey)));
+  SetFileReferences(QLDictionaryGetValue(dictionary, HvQLKey(kFileReferencesKey)));
+  SetPersistentState(QLDictionaryGetValue(dictionary, HvQLKey(kPersistentStateKey)));
 }

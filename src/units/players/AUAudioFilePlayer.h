@@ -56,8 +56,10 @@ class AUAudioFilePlayer final : public AUScheduledSoundPlayer {
   void SetFiles(std::span<const AudioFileID> files);
   void QueueRegion(ScheduledAudioFileRegion region);
   void WaitForFrames(UInt32 frames);
-  void SetFileReferences(QLTypeRef references) { mFileReferences = QLRef::Retain(references); }
-  void SetPersistentState(QLTypeRef state) { mPersistentState = QLRef::Retain(state); }
+  QLRef GetFileReferences() { return mFileReferences.Get(); }
+  void SetFileReferences(QLTypeRef references) { mFileReferences.Set(QLRef::Retain(references)); }
+  QLRef GetPersistentState() { return mPersistentState.Get(); }
+  void SetPersistentState(QLTypeRef state) { mPersistentState.Set(QLRef::Retain(state)); }
 
   PropertyInfo DescribeNotice() const { return {0, false}; }
 
@@ -72,8 +74,8 @@ class AUAudioFilePlayer final : public AUScheduledSoundPlayer {
 
   AudioFileMgr mFileMgr;
   HvAudioChannelLayout mChannelLayout;
-  QLRef mFileReferences;
-  QLRef mPersistentState;
+  Copied<QLRef> mFileReferences;
+  Copied<QLRef> mPersistentState;
 
   AFPReadThread* mReadThread = nullptr;  // while the unit is initialized
   bool mIsEnding = false;                // during Cleanup: its completions cannot initialize the unit again

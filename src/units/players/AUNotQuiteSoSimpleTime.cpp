@@ -38,7 +38,7 @@ class AUNotQuiteSoSimpleTime : public AUStretchBase {
       mWindow[i] = static_cast<Float32>(0.5 * (1 - std::cos(std::numbers::pi * i / mHop)));
     }
     mChannels.assign(format.channelsPerFrame, {});
-    ClearChannels();
+    Reset(kUnitScope_Global, 0);
   }
 
   void Reset(UInt32 scope, UInt32 element) override {

@@ -101,6 +101,7 @@ class AUSimpleTime : public AUStretchBase {
       mInput[i].resize(mSegmentFrames);
       mOutput[i].resize(mSegmentFrames);
     }
+    Reset(kUnitScope_Global, 0);
   }
 
   void Reset(UInt32 scope, UInt32 element) override {

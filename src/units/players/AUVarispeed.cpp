@@ -104,23 +104,22 @@ class AUVarispeed : public AUBase {
     return kNoError;
   }
 
-  void SetParameter(UInt32 id, UInt32 scope, UInt32, Float32 value, UInt32 bufferOffset) override {
+  void SetParameter(UInt32 id, UInt32 scope, UInt32, Float32 value, UInt32) override {
     if (scope != kUnitScope_Global) Throw(kUnitError_InvalidScope);
-    const auto set = [&](UInt32 parameter, Float64 number) {
-      AUBase::SetParameter(parameter, kUnitScope_Global, 0, static_cast<Float32>(number), bufferOffset);
+    if (std::isnan(value)) Throw(kUnitError_InvalidPropertyValue);
+    SetRamp(Globals(), id, value, value);
+  }
+
+  /// The rate and the pitch are two ways to say the same.
+  void SetRamp(AUElement& element, UInt32 id, Float32 value, Float32 endValue) override {
+    AUBase::SetRamp(element, id, value, endValue);
+    if (&element != &Globals()) return;
+    const bool isRate = id == kVarispeedParameter_PlaybackRate;
+    const auto convert = [isRate](Float64 number) {
+      return static_cast<Float32>(isRate ? 1200 * std::log2(std::max(number, 0.0)) : std::exp2(number / 1200));
     };
-    switch (id) {
-      case kVarispeedParameter_PlaybackRate:
-        set(id, value);
-        set(kVarispeedParameter_PlaybackPitch, 1200 * std::log2(std::max<Float64>(value, 0)));
-        break;
-      case kVarispeedParameter_PlaybackPitch:
-        set(id, value);
-        set(kVarispeedParameter_PlaybackRate, std::exp2(value / 1200.0));
-        break;
-      default:
-        Throw(kUnitError_InvalidParameter);
-    }
+    AUBase::SetRamp(element, isRate ? kVarispeedParameter_PlaybackPitch : kVarispeedParameter_PlaybackRate,
+                    convert(value), convert(endValue));
   }
 
   Float64 GetLatency() override {

@@ -1,12 +1,11 @@
 #include "units/processingblocks/RemoteAUPBServer.h"
 
-#include <algorithm>
-
 #include "Quillon/Quillon.h"
 #include "platform/dispatch/Dispatch.h"
 #include "platform/runloop/RunLoop.h"
 #include "platform/runtime/QLRef.h"
 #include "platform/threads/PerProcess.h"
+#include "realtime/RemovedListeners.h"
 #include "units/processingblocks/AUPropertyMarshallers.h"
 
 namespace {
@@ -57,8 +56,8 @@ void RemoteAUPBServer::Destroy() {
     ended.swap(connection.server);
   }
   if (!ended) return;
-  const HvMutex::Locker lock(ended->mLock);
-  ended->mListeners.clear();  // a notice that is on its way calls nobody any more
+  // A notice that is on its way calls nobody any more.
+  AwaitCalls(ended->mListeners.Remove([](const Listener&) { return true; }));
 }
 
 void RemoteAUPBServer::TellOwnListeners(AUPBRef block, std::span<const UInt32> propertyIDs) {
@@ -83,30 +82,17 @@ SInt32 RemoteAUPBServer::Introduce(const MessageTarget& server) {
   return out.processID;
 }
 
-void RemoteAUPBServer::AddPropertyListener(const Listener& listener) {
-  const HvMutex::Locker lock(mLock);
-  mListeners.push_back(std::make_shared<const Listener>(listener));
-}
+void RemoteAUPBServer::AddPropertyListener(const Listener& listener) { mListeners.Add(listener); }
 
-void RemoteAUPBServer::RemovePropertyListener(const Listener& listener) {
-  const HvMutex::Locker lock(mLock);
-  const auto found = std::ranges::find_if(mListeners, [&](const auto& each) { return *each == listener; });
-  if (found != mListeners.end()) mListeners.erase(found);
+OSStatus RemoteAUPBServer::RemovePropertyListener(const Listener& listener) {
+  return AwaitCalls(mListeners.Remove([&](const Listener& other) { return other == listener; }, 1));
 }
 
 void RemoteAUPBServer::PropertiesChanged(AUPBRef block, std::span<const UInt32> propertyIDs) {
-  const auto copy = [&] {
-    const HvMutex::Locker lock(mLock);
-    return mListeners;
-  };
   for (const UInt32 propertyID : propertyIDs) {
-    for (const auto& listener : copy()) {
-      if (listener->block != block || listener->propertyID != propertyID) continue;
-      // An earlier one may have removed it.
-      const Listeners present = copy();
-      if (std::ranges::find(present, listener) == present.end()) continue;
-      listener->function(listener->clientData, block, propertyID);
-    }
+    mListeners.Call(
+        [=](const Listener& listener) { return listener.block == block && listener.propertyID == propertyID; },
+        [=](const Listener& listener) { listener.function(listener.clientData, block, propertyID); });
   }
 }
 
@@ -142,8 +128,7 @@ OSStatus AUPBAddPropertyListener(AUPBRef block, UInt32 propertyID, AUPBPropertyL
 
 OSStatus AUPBRemovePropertyListener(AUPBRef block, UInt32 propertyID, AUPBPropertyListener listener, void* clientData) {
   return ClientCall([&] {
-    RemoteAUPBServer::Get()->RemovePropertyListener({block, propertyID, listener, clientData});
-    return kNoError;
+    return RemoteAUPBServer::Get()->RemovePropertyListener({block, propertyID, listener, clientData});
   });
 }
 

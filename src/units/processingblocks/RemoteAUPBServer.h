@@ -1,8 +1,8 @@
 #pragma once
 
 #include <memory>
-#include <vector>
 
+#include "platform/threads/ListenerList.h"
 #include "units/processingblocks/ProcessingBlockProtocol.h"
 #include "utility/ipc/XMachPort.h"
 #include "utility/ipc/XRemoteMachServer.h"
@@ -27,8 +27,8 @@ class RemoteAUPBServer final : public XRemoteMachServer {
     bool operator==(const Listener&) const = default;
   };
   void AddPropertyListener(const Listener& listener);
-  /// One of equal ones.
-  void RemovePropertyListener(const Listener& listener);
+  /// One of equal ones. On return no other thread is in a call of it, or the status tells.
+  OSStatus RemovePropertyListener(const Listener& listener);
 
   /// Calls the listeners, which may add and remove some.
   void PropertiesChanged(AUPBRef block, std::span<const UInt32> propertyIDs);
@@ -37,8 +37,6 @@ class RemoteAUPBServer final : public XRemoteMachServer {
   SInt32 Introduce(const MessageTarget& server) override;
   void ServerPortDied(SInt32) override {}  // the next request finds the new server
 
-  using Listeners = std::vector<std::shared_ptr<const Listener>>;
-
-  Listeners mListeners;
+  ListenerList<Listener> mListeners;
   XBasicMIGServer mReceiver;
 };

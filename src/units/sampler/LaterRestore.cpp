@@ -19,13 +19,13 @@ void LaterRestore::Run() {
   for (UInt32 asked = mAsked; asked != 0;) {
     if (const QLRef state = QLRef::Adopt(mState.exchange(nullptr))) {
       const QLTypeRef value = state;
-      std::vector<AUBase::PropertyChange> changes;
+      AUBase::Changes changes;
       CatchStatus(kMemoryFullError, -1, [&] {
         const AUBase::Turn turn(mUnit, changes);
         mUnit.DispatchSetProperty(kUnitProperty_ClassInfo, kUnitScope_Global, 0, &value, sizeof value);
         return kNoError;
       });
-      for (const auto& change : changes) mUnit.TellListeners(change);
+      changes.Tell();
     }
     // With the last one this may be gone.
     const UInt32 done = asked;

@@ -289,6 +289,7 @@ void Sampler::SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* v
   const auto* const row = FindStateProperty(id, scope, element, state);
   if (!row) return AUInstrumentBase::SetProperty(id, scope, element, value, size);
   if (scope <= kSamplerScope_Instrument && element != 0) Throw(kUnitError_InvalidElement);
+  const RenderGate::Turn turn(Gate(), RenderGate::kAMoment);  // a call from the unit's own render has none yet
   row->Set(*state, {static_cast<const UInt8*>(value), size}, {scope, element});
   // Voices watch their zones. What these share in their layer changes for all of them.
   if (scope == kSamplerScope_LayerItem && element >> 28 != kSamplerItem_Zone >> 28) {

@@ -304,6 +304,27 @@ TEST(HardwareListenerThreads, HearOfEveryChangeWhileTheDeviceRuns) {
   EXPECT_EQ(AudioDeviceDestroyIOProcID(id, procedure), 0);
 }
 
+TEST(HardwareListenerThreads, AreInNoCallWhenTheyAreRemoved) {
+  TestDevice device("Test");
+  struct {
+    std::atomic<bool> isCalled{false}, isOver{false};
+  } state;
+  const PropertyListener slow = [](HardwareObject, UInt32, const AudioObjectPropertyAddress*, void* client) {
+    auto& [isCalled, isOver] = *static_cast<decltype(state)*>(client);
+    isCalled = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    isOver = true;
+    return OSStatus{0};
+  };
+  const auto overload = Global(kDevice_Overload);
+  ASSERT_EQ(AudioObjectAddPropertyListener(device.ID(), &overload, slow, &state), 0);
+  device.Overload();
+  while (!state.isCalled) std::this_thread::yield();
+  EXPECT_EQ(AudioObjectRemovePropertyListener(device.ID(), &overload, slow, &state), 0);
+  EXPECT_TRUE(state.isOver);
+  EXPECT_EQ(AudioObjectRemovePropertyListener(device.ID(), &overload, slow, &state), kHardwareError_UnsupportedValue);
+}
+
 struct RouteWatcher {
   TestDevice& device;
   std::vector<std::vector<UInt32>> activePorts;  // at the time of the call

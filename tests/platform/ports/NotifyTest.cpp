@@ -1,8 +1,13 @@
 #include "platform/ports/Notify.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
 
 #include "platform/dispatch/Semaphore.h"
 #include "support/Files.h"
@@ -72,6 +77,49 @@ TEST_F(NotifyThreads, LastOfManyPostsIsHeard) {
   const auto drained = dispatch_semaphore_create(0);
   dispatch_async(queue, [&] { dispatch_semaphore_signal(drained); });
   dispatch_semaphore_wait(drained);
+}
+
+TEST_F(NotifyThreads, CancelledFunctionsAreOver) {
+  struct {
+    std::atomic<bool> isCalled{false}, isOver{false};
+  } state;
+  const NotifyToken token = notify_register_dispatch(
+      "quorvel.test.cancelled", dispatch_queue_create("notices"),
+      [](void* context) {
+        auto& [isCalled, isOver] = *static_cast<decltype(state)*>(context);
+        isCalled = true;
+        usleep(20'000);
+        isOver = true;
+      },
+      &state);
+  ASSERT_TRUE(notify_post("quorvel.test.cancelled"));
+  while (!state.isCalled) usleep(100);
+  notify_cancel(token);
+  EXPECT_TRUE(state.isOver);
+}
+
+class NotifyInNewProcess : public NotifyThreads {};
+
+TEST_F(NotifyInNewProcess, KeepsNoUrgentThreadWhoeverStartsIt) {
+  const auto schedulerOfThread = [](const std::string& name) {
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+      std::string found;
+      std::getline(std::ifstream(thread.path() / "comm"), found);
+      if (found == name) return sched_getscheduler(std::stoi(thread.path().filename()));
+    }
+    return -1;
+  };
+  const pid_t child = fork();
+  if (child == 0) {
+    const sched_param urgent{.sched_priority = 10};
+    if (sched_setscheduler(0, SCHED_FIFO, &urgent) != 0) _exit(0);  // there are none here
+    notify_register_dispatch("quorvel.test.urgent", dispatch_queue_create("notices"), Signal, nullptr);
+    for (int i = 0; i < 1000 && (schedulerOfThread("notices") & ~SCHED_RESET_ON_FORK) != SCHED_OTHER; ++i) usleep(1000);
+    _exit(schedulerOfThread("notices") & ~SCHED_RESET_ON_FORK);
+  }
+  int state = -1;
+  waitpid(child, &state, 0);
+  EXPECT_EQ(state, 0);
 }
 
 TEST(Notify, NamesStayInTheFolder) {

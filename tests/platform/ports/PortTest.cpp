@@ -17,6 +17,7 @@
 #include <filesystem>
 #include <functional>
 #include <iostream>
+#include <memory>
 #include <random>
 #include <thread>
 #include <vector>
@@ -158,6 +159,17 @@ void ExpectRoundTrips(mach_port_t server, mach_port_t port, pid_t self) {
     EXPECT_TRUE(std::ranges::equal(answer.Bytes(), bytes)) << size;
     EXPECT_EQ(mach_port_mod_refs(message.port.port, PortRight::kSend, -1), kPort_OK);
   }
+}
+
+TEST(MessageMemory, OutlivesItsMessageWhenItIsKept) {
+  const std::vector<uint8_t> bytes{1, 2, 3};
+  auto received = std::make_unique<MessageMemory>(bytes);
+  const MessageMemory kept = MessageMemory::Keep(received->Bytes());
+  received.reset();
+  EXPECT_TRUE(std::ranges::equal(kept.Bytes(), bytes));
+
+  const MessageMemory borrowed = MessageMemory::Borrow(bytes);
+  EXPECT_NE(MessageMemory::Keep(borrowed.Bytes()).data(), bytes.data());
 }
 
 /// Sends what no client of this library would.

@@ -14,6 +14,7 @@
 #include "platform/threads/PerProcess.h"
 #include "platform/threads/PriorityMutex.h"
 #include "platform/threads/SpinLock.h"
+#include "platform/threads/StartThread.h"
 
 namespace {
 
@@ -51,9 +52,9 @@ TEST(ThreadPolicyThreads, NormalThreadsAreSoWhoeverStartsThem) {
     const sched_param urgent{.sched_priority = 10};
     if (sched_setscheduler(0, SCHED_FIFO, &urgent) != 0) GTEST_SKIP() << "this process may have no real-time threads";
     EXPECT_TRUE(IsRealTimeThread());
-    std::thread([] {
-      SetThreadPolicy(CurrentThread(), {});
+    StartThread("normal", [] {
       EXPECT_FALSE(IsRealTimeThread());
+      EXPECT_STREQ(CurrentThreadName(), "normal");
     }).join();
   }).join();
 }

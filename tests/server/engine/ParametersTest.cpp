@@ -3,8 +3,8 @@
 
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioQueue.h"
-#include "server/engine/Clients.h"
 #include "server/engine/AQIONodeManager.h"
+#include "server/engine/Clients.h"
 #include "support/Files.h"
 #include "utility/HvQLPreferences.h"
 
@@ -89,16 +89,22 @@ TEST_F(Parameters, RampsEndWhereTheyShouldAfterAPause) {
 }
 
 TEST_F(Parameters, NobodyInheritsThoseOfAFormerPlayer) {
-  stage.Set(player, kQueueParameter_Pan, -1);
-  stage.Set(player, kQueueParameter_Volume, 0.5f);
-  EXPECT_NEAR(Heard().second, 0, 0.001);
   Remove(player);
-  Player next(Constant);
-  stage.node.AddIOClient(next);
-  ASSERT_EQ(stage.Start(next), 0);
-  EXPECT_EQ(Heard(2), std::pair(1.0, 1.0));
-  EXPECT_EQ(Heard(), std::pair(1.0, 1.0));
-  Remove(next);
+  for (const UInt32 channels : {1, 2}) {
+    const PCM format(44100, PCM::kInt16, channels, true);
+    Player former(Constant, format), next(Constant, format);
+    stage.node.AddIOClient(former);
+    ASSERT_EQ(stage.Start(former), 0);
+    stage.Set(former, kQueueParameter_Pan, -1);
+    stage.Set(former, kQueueParameter_Volume, 0.5f);
+    EXPECT_NEAR(Heard().second, 0, 0.001);
+    Remove(former);
+    stage.node.AddIOClient(next);
+    ASSERT_EQ(stage.Start(next), 0);
+    EXPECT_EQ(Heard(2), std::pair(1.0, 1.0)) << channels;
+    EXPECT_EQ(Heard(), std::pair(1.0, 1.0)) << channels;
+    Remove(next);
+  }
 }
 
 TEST_F(Parameters, BadValuesAreRefusedOrHeldInRange) {

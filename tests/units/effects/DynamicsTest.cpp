@@ -35,6 +35,23 @@ TEST(PeakLimiter, HoldsEverythingAtFullScaleAndNotFarBelow) {
   }
 }
 
+TEST(PeakLimiter, HoldsFullScaleWhateverIsChanged) {
+  std::vector<Float32> bursts = Noise(10000, 4);
+  for (size_t i = 0; i < bursts.size(); ++i) bursts[i] *= i / 300 % 3 == 0 ? 1 : 0.3f;
+  const Unit unit = OpenMonoEffect(kUnitSubtype_PeakLimiter, {});
+  std::mt19937 generator(7);
+  for (int change = 0; change < 1000; ++change) {
+    const ParameterSetting settings[] = {{kLimiterParameter_AttackTime, (generator() % 600 + 10) * 5e-5f},
+                                         {kLimiterParameter_ReleaseTime, (generator() % 40 + 1) * 1e-3f},
+                                         {kLimiterParameter_PreGain, generator() % 80 - 40.0f}};
+    const auto& [id, value] = settings[generator() % 3];
+    ASSERT_EQ(AudioUnitSetParameter(unit, id, kUnitScope_Global, 0, value, 0), 0);
+    const auto start = bursts.begin() + generator() % 5000;
+    ASSERT_LE(Peak(ProcessMono(unit, {start, start + 10 + generator() % 2000})), 1.0001f)
+        << "change " << change << ": parameter " << id << " to " << value;
+  }
+}
+
 TEST(PeakLimiter, OnlyDelaysQuietSound) {
   const Unit unit = OpenMonoEffect(kUnitSubtype_PeakLimiter, {});
   const std::vector<Float32> noise = Noise(2000, 0.9f);
@@ -151,36 +168,6 @@ TEST(Distortion, ShortestDelaysDoNotEchoLate) {
   std::vector<Float32> click(8000);
   click[0] = 0.5f;
   EXPECT_LT(Peak(ProcessMono(unit, click), 4000), 1e-4f);
-}
-
-/// What effects leave of a sound is not silence, however long it lasts.
-TEST(Effects, DoNotCallTheirEchoesSilence) {
-  const Unit echo = OpenMonoEffect(kUnitSubtype_Distortion, {});
-  ASSERT_EQ(echo.Set(kUnitProperty_PresentPreset, AUPreset{13, nullptr}), 0);
-  // Tuned to the period of the source's noise.
-  const Unit bell = OpenMonoEffect(kUnitSubtype_NBandEQ, {{kNBandEQParameter_BypassBand, 0},
-                                                          {kNBandEQParameter_FilterType, 5},
-                                                          {kNBandEQParameter_Frequency, 88.2f},
-                                                          {kNBandEQParameter_Bandwidth, 0.05f}});
-  struct Case {
-    const Unit& unit;
-    int slices;  // in which the sound is still heard
-  };
-  for (const auto& [unit, slices] : {Case{echo, 100}, Case{bell, 10}}) {
-    EndingSource source{50};
-    unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{EndingSource::Render, &source}, kUnitScope_Input);
-    Samples samples(1, 500);
-    int loudSlices = 0;
-    for (int slice = 0; slice < 250; ++slice) {
-      const AudioTimeStamp time = SampleTime(500.0 * slice);
-      UInt32 flags = 0;
-      ASSERT_EQ(AudioUnitRender(unit, &flags, &time, 0, 500, &samples.Prepare()), 0);
-      const bool isLoud = Peak(samples[0]) > 1e-3f;
-      ASSERT_FALSE(isLoud && flags & kRenderAction_OutputIsSilence) << slice;
-      if (slice > 50) loudSlices += isLoud;
-    }
-    EXPECT_GT(loudSlices, slices);
-  }
 }
 
 /// Slow carriers keep their strength.

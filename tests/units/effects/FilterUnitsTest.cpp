@@ -96,6 +96,43 @@ TEST(NBandEQ, AnswersItsFrequencyResponseAndKeepsFilteringWhenInitializedAgain) 
   EXPECT_EQ(ProcessMono(unit, noise), first);
 }
 
+/// A band goes on from the sound that passed it, whatever it does to it from now on.
+TEST(NBandEQ, ChangesWithoutClicks) {
+  const auto settings = [](UInt32 band, Float32 type, Float32 frequency, Float32 gain) {
+    return std::vector<ParameterSetting>{{kNBandEQParameter_BypassBand + band, 0},
+                                         {kNBandEQParameter_FilterType + band, type},
+                                         {kNBandEQParameter_Frequency + band, frequency},
+                                         {kNBandEQParameter_Gain + band, gain}};
+  };
+  struct Case {
+    const char* name;
+    std::vector<ParameterSetting> before, after;
+  };
+  for (const auto& [name, before, after] :
+       {Case{"a little more gain", settings(3, 7, 500, 6), settings(3, 7, 500, 6.1f)},
+        Case{"the lowest low pass", settings(3, 1, 10000, 0), settings(3, 1, 20, 0)},
+        Case{"the first band", settings(3, 7, 500, 6), settings(0, 7, 500, 6)},
+        Case{"the first band that does anything", {}, settings(3, 7, 500, 6)},
+        Case{"another type", settings(3, 7, 500, 12), settings(3, 1, 1000, 0)}}) {
+    std::vector<Float32> tone(44100);
+    for (size_t i = 0; i < tone.size(); ++i) tone[i] = 0.1 * std::sin(2 * M_PI * 100 * i / 44100);
+    for (const UInt32 slice : {512, 1}) {
+      const Unit unit = OpenMonoEffect(kUnitSubtype_NBandEQ, before);
+      std::vector<Float32> output = ProcessMono(unit, tone, slice);
+      for (const auto& [id, value] : after) AudioUnitSetParameter(unit, id, kUnitScope_Global, 0, value, 0);
+      const std::vector<Float32> later = ProcessMono(unit, tone, slice);
+      output.insert(output.end(), later.begin(), later.end());
+      Float32 steepest = 0, peak = 0;
+      for (size_t i = 22050; i < output.size(); ++i) {
+        steepest = std::max(steepest, std::abs(output[i] - output[i - 1]));
+        peak = std::max(peak, std::abs(output[i]));
+      }
+      EXPECT_LT(peak, 0.9f) << name;
+      EXPECT_LT(steepest, 1.3f * peak * 2 * M_PI * 100 / 44100) << name << ", slices of " << slice;
+    }
+  }
+}
+
 /// Numbers that no sound needs must not end the sound.
 TEST(FilterUnits, OutliveAnyParameter) {
   for (const OSType subtype : {kUnitSubtype_LowPassFilter, kUnitSubtype_HighPassFilter, kUnitSubtype_BandPassFilter,

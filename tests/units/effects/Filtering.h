@@ -50,16 +50,15 @@ inline std::vector<Float32> ProcessMono(const Unit& unit, const std::vector<Floa
   return output;
 }
 
-/// One channel of noise for some renders, then silence that it tells of.
+/// One channel of noise for some renders, then silence that it only tells of: the buffers stay as they were.
 struct EndingSource {
   UInt32 rendersLeft;
 
   static OSStatus Render(void* self, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32 frames,
                          AudioBufferList* data) {
     UInt32& left = static_cast<EndingSource*>(self)->rendersLeft;
-    const std::vector<Float32> sound = left > 0 ? Noise(frames, 0.5f) : std::vector<Float32>(frames);
-    std::memcpy(data->buffers[0].data, sound.data(), frames * sizeof(Float32));
     if (left > 0) {
+      std::ranges::copy(Noise(frames, 0.5f), static_cast<Float32*>(data->buffers[0].data));
       --left;
     } else {
       *flags |= kRenderAction_OutputIsSilence;

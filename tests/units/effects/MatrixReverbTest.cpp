@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include <cmath>
 
 #include "Filtering.h"
@@ -64,6 +66,22 @@ TEST(MatrixReverb, TakesAnyRoomWhilePlaying) {
       ASSERT_LT(std::abs(answer.back()), 10) << "parameter " << id << " = " << wild;
     }
   }
+}
+
+/// Memory that is touched for the first time costs a render far more than the rest of its work.
+TEST(MatrixReverb, HasTheMemoryForALargerRoomAtHand) {
+  const Unit unit = OpenMonoEffect(kUnitSubtype_MatrixReverb, kHall, 192000);
+  const std::vector<Float32> noise = Noise(1024, 0.1f);
+  ProcessMono(unit, noise);
+  const auto countNewPages = [] {
+    rusage usage;
+    getrusage(RUSAGE_THREAD, &usage);
+    return usage.ru_minflt;
+  };
+  const auto before = countNewPages();
+  AudioUnitSetParameter(unit, kReverbParameter_MaxDelayTime, kUnitScope_Global, 0, 1, 0);
+  ProcessMono(unit, noise);
+  EXPECT_LT(countNewPages() - before, 100);
 }
 
 TEST(MatrixReverb, GetsOverWildSamples) {

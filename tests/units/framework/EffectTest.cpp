@@ -224,6 +224,24 @@ TEST(Effect, SilenceIsReportedAfterLatencyAndTail) {
   EXPECT_THAT(silent, ElementsAre(false, false, false, true, true));
 }
 
+/// What a caller's flags say of silence is the last render's answer, or what AudioUnitProcess is told of its input.
+TEST(Effect, OldSilenceIsNoSilentInput) {
+  const Unit unit = OpenEffect<Tracer>(Ramp);
+  Samples samples(2, 512);
+  UInt32 flags = 0;
+  for (int i = 0; i < 5; ++i) {
+    flags |= kRenderAction_OutputIsSilence;
+    ASSERT_EQ(RenderAt(unit, i * 512, 512, samples.Prepare(), &flags), 0);
+    EXPECT_EQ(flags, 0u) << i;
+  }
+  for (int i = 5; i < 10; ++i) {
+    flags = kRenderAction_OutputIsSilence;
+    const AudioTimeStamp time = SampleTime(i * 512);
+    ASSERT_EQ(AudioUnitProcess(unit, &flags, &time, 512, &samples.Prepare()), 0);
+  }
+  EXPECT_EQ(flags, kRenderAction_OutputIsSilence);
+}
+
 TEST(Effect, OutputsWithoutAnInputAreSilent) {
   const Unit unit = OpenUnit<Tracer, AUBaseProcessLookup>();
   auto format = unit.Get<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, kUnitScope_Input);

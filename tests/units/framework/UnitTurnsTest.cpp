@@ -21,10 +21,18 @@ constexpr UInt32 kFrames = 64;
 /// Passes its input on. Its formats may change at any time, and a test may act in the middle of a reset.
 class Relay : public AUBase {
  public:
+  static constexpr UInt32 kMap = 70000, kLevel = 70001;
+
   explicit Relay(AudioComponentInstance instance) : AUBase(instance, 1, 1) {
+    static constexpr AUPropertyRow kProperties[] = {
+        AUProperty<&Relay::GetMap, &Relay::SetMap>(kMap),
+        AUProperty<&Relay::GetLevel, &Relay::SetLevel>(kLevel, kGlobalScope, true),
+    };
+    UseProperties(kProperties);
     UseSamples(HvStreamBasicDescription::kFloat32);
   }
   static inline std::function<void()> sDuringReset;
+  static inline std::function<void()> sDuringRead;
 
   bool StreamFormatWritable(UInt32, UInt32) override { return true; }
   void CanSetMaxFrames() override {}
@@ -43,6 +51,18 @@ class Relay : public AUBase {
     *outPackets = packets;
     return 0;
   }
+
+ private:
+  const std::vector<SInt32>& GetMap() {
+    if (sDuringRead) std::exchange(sDuringRead, nullptr)();
+    return mMap;
+  }
+  void SetMap(std::span<const SInt32> map) { mMap = {map.begin(), map.end()}; }
+  UInt32 GetLevel() { return mLevel; }
+  void SetLevel(UInt32 level) { mLevel = level; }
+
+  std::vector<SInt32> mMap{1};
+  std::atomic<UInt32> mLevel{0};
 };
 
 OSStatus Ones(void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames, AudioBufferList* data) {
@@ -156,6 +176,117 @@ TEST(UnitTurnsThreads, ChangesGiveUpWhenTheRenderWaitsForTheirCaller) {
   lock.unlock();
   device.join();
   disposal.join();
+}
+
+TEST(UnitTurnsThreads, SetsInsideTheRenderKeepAwayFromReaders) {
+  struct Caller {
+    AudioUnit unit = nullptr;
+    OSStatus map = 1, level = 1, read = 1;
+
+    static OSStatus Call(void* self, UInt32*, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList*) {
+      auto& [unit, map, level, read] = *static_cast<Caller*>(self);
+      const SInt32 longer[] = {2, 3};
+      map = AudioUnitSetProperty(unit, Relay::kMap, kUnitScope_Global, 0, longer, sizeof longer);
+      const UInt32 four = 4;
+      level = AudioUnitSetProperty(unit, Relay::kLevel, kUnitScope_Global, 0, &four, sizeof four);
+      read = AudioUnitGetPropertyInfo(unit, Relay::kLevel, kUnitScope_Global, 0, nullptr, nullptr);
+      return 0;
+    }
+  } caller;
+  const Unit unit = OpenRelay(Caller::Call, &caller);
+  caller.unit = unit;
+  std::vector<UInt32> heard;
+  constexpr AudioUnitPropertyListener listener = [](void* client, AudioUnit changed, UInt32 id, UInt32, UInt32) {
+    // Another thread gets the unit's turn meanwhile.
+    std::thread([=] {
+      EXPECT_EQ(AudioUnitGetPropertyInfo(changed, Relay::kLevel, kUnitScope_Global, 0, nullptr, nullptr), 0);
+    }).join();
+    static_cast<std::vector<UInt32>*>(client)->push_back(id);
+  };
+  Samples samples(2, kFrames);
+  Relay::sDuringRead = [&] { std::thread([&] { EXPECT_EQ(Render(unit, 0, samples.Prepare()), 0); }).join(); };
+  EXPECT_EQ(unit.Get<SInt32>(Relay::kMap), 1);
+  EXPECT_EQ(caller.map, kUnitError_CannotDoInCurrentContext);
+  EXPECT_EQ(caller.level, 0);
+  EXPECT_EQ(caller.read, 0);
+
+  ASSERT_EQ(AudioUnitAddPropertyListener(unit, Relay::kMap, listener, &heard), 0);
+  EXPECT_EQ(Render(unit, kFrames, samples.Prepare()), 0);
+  EXPECT_EQ(caller.map, 0);
+  EXPECT_EQ(unit.Get<SInt32>(Relay::kMap), 2);
+  EXPECT_THAT(heard, ElementsAre(Relay::kMap));
+}
+
+TEST(UnitTurnsThreads, RendersReadNamesThatOthersChange) {
+  constexpr AURenderCallback read = [](void* unit, UInt32*, const AudioTimeStamp*, UInt32, UInt32,
+                                       AudioBufferList*) -> OSStatus {
+    const Unit& asked = *static_cast<const Unit*>(unit);
+    const QLRef name = QLRef::Adopt(asked.Get<QLStringRef>(kUnitProperty_ElementName, kUnitScope_Input));
+    const QLRef preset = QLRef::Adopt(asked.Get<AUPreset>(kUnitProperty_PresentPreset).presetName);
+    EXPECT_EQ(QLStringGetLength(name), 5);
+    EXPECT_GE(QLStringGetLength(preset), 5);
+    return 0;
+  };
+  std::optional<Unit> unit = OpenUnit<Relay>();
+  const auto rename = [&](int number) {
+    const QLRef name = QLRef::Adopt(QLStringCreateWithUTF8(std::to_string(10000 + number).c_str()));
+    const QLStringRef string = name;
+    EXPECT_EQ(unit->Set(kUnitProperty_ElementName, string, kUnitScope_Input), 0);
+    EXPECT_EQ(unit->Set(kUnitProperty_PresentPreset, AUPreset{-1, string}), 0);
+  };
+  rename(0);
+  ASSERT_EQ(unit->Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{read, &*unit}, kUnitScope_Input), 0);
+  ASSERT_EQ(AudioUnitInitialize(*unit), 0);
+  std::atomic<bool> isDone{false};
+  std::thread device([&] {
+    Samples samples(2, kFrames);
+    for (int i = 0; i < 20000; ++i) EXPECT_EQ(Render(*unit, i * kFrames, samples.Prepare()), 0);
+    isDone = true;
+  });
+  for (int i = 0; !isDone; ++i) rename(i % 90000);
+  device.join();
+}
+
+TEST(UnitTurnsThreads, RemovedListenersAreNotCalled) {
+  const Unit unit = OpenRelay(Ones);
+  std::atomic<bool> isDone{false};
+  std::thread editor([&] {
+    for (int i = 0; !isDone; ++i) EXPECT_EQ(unit.Set(kUnitProperty_SampleRate, 44100.0 + i % 9, kUnitScope_Output), 0);
+  });
+  constexpr AudioUnitPropertyListener listener = [](void* client, AudioUnit, UInt32, UInt32, UInt32) {
+    auto& calls = *static_cast<std::atomic<int>*>(client);
+    ++calls;
+    std::this_thread::sleep_for(std::chrono::microseconds(20));
+    EXPECT_GT(calls, 0) << "called after the removal";
+  };
+  for (int i = 0; i < 300; ++i) {
+    const auto calls = std::make_unique<std::atomic<int>>(0);
+    ASSERT_EQ(AudioUnitAddPropertyListener(unit, kUnitProperty_StreamFormat, listener, calls.get()), 0);
+    while (*calls == 0) std::this_thread::yield();
+    ASSERT_EQ(AudioUnitRemovePropertyListenerWithUserData(unit, kUnitProperty_StreamFormat, listener, calls.get()), 0);
+    *calls = -1000;
+  }
+  isDone = true;
+  editor.join();
+
+  // A listener may want a lock that the caller holds.
+  std::mutex application;
+  std::unique_lock lock(application);
+  constexpr AudioUnitPropertyListener locking = [](void* client, AudioUnit, UInt32, UInt32, UInt32) {
+    const std::lock_guard guard(*static_cast<std::mutex*>(client));
+  };
+  ASSERT_EQ(AudioUnitAddPropertyListener(unit, kUnitProperty_MaximumFramesPerSlice, locking, &application), 0);
+  std::thread setter([&] { EXPECT_EQ(unit.Set<UInt32>(kUnitProperty_MaximumFramesPerSlice, 99), 0); });
+  while (unit.Get<UInt32>(kUnitProperty_MaximumFramesPerSlice) != 99) std::this_thread::yield();
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  const auto remove = [&] {
+    return AudioUnitRemovePropertyListenerWithUserData(unit, kUnitProperty_MaximumFramesPerSlice, locking,
+                                                       &application);
+  };
+  EXPECT_EQ(remove(), kUnitError_CannotDoInCurrentContext);
+  lock.unlock();
+  EXPECT_EQ(remove(), 0);
+  setter.join();
 }
 
 TEST(UnitTurnsThreads, ListenersMayWaitForOtherCallers) {

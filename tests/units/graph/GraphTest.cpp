@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <functional>
 #include <thread>
 
@@ -335,6 +336,31 @@ TEST_F(GraphTest, UnitsGoAlsoWhenOneThreadDoesItAll) {
   EXPECT_LE(Mixer::sAlive, 3);
 }
 
+TEST_F(GraphTest, StaysWhileOneOfItsOwnCallbacksRuns) {
+  struct Ending {
+    AUGraph graph;
+    OSStatus close = 1, dispose = 1;
+
+    static OSStatus Fill(void* self, UInt32* flags, const AudioTimeStamp* time, UInt32 bus, UInt32 frames,
+                         AudioBufferList* data) {
+      auto& [graph, close, dispose] = *static_cast<Ending*>(self);
+      close = AUGraphClose(graph);
+      dispose = DisposeAUGraph(graph);
+      Float32 three = 3;
+      return Constant(&three, flags, time, bus, frames, data);
+    }
+  } ending{mGraph};
+  const AURenderCallbackRecord callback{Ending::Fill, &ending};
+  ASSERT_EQ(AUGraphSetNodeInputCallback(mGraph, mMixer, 0, &callback), 0);
+  Play();
+  for (int i = 0; i < 2; ++i) EXPECT_THAT(Render(), Each(3));
+  EXPECT_EQ(ending.close, kUnitError_CannotDoInCurrentContext);
+  EXPECT_EQ(ending.dispose, kUnitError_CannotDoInCurrentContext);
+  UInt8 isRunning = false;
+  EXPECT_EQ(AUGraphIsRunning(mGraph, &isRunning), 0);
+  EXPECT_TRUE(isRunning);
+}
+
 /// A source that removes the node that it feeds, as soon as this cycle is over.
 struct Leaving {
   AUGraph graph;
@@ -399,6 +425,75 @@ TEST_F(GraphTest, TheRenderThreadDoesNotWait) {
 }
 
 class GraphThreads : public GraphTest {};
+
+/// Keeps whoever asks it, as a unit does that loads an instrument.
+class Busy : public Mixer {
+ public:
+  static constexpr UInt32 kQuestion = 70000;
+
+  explicit Busy(AudioComponentInstance instance) : Mixer(instance) { UseLock(sLock); }
+  PropertyInfo GetPropertyInfo(UInt32, UInt32, UInt32) override { return Wait(), PropertyInfo{}; }
+  Float32 GetParameter(UInt32, UInt32, UInt32) override { return Wait(), 0; }
+
+  static void Wait() {
+    sIsBusy = true;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);  // should a cycle wait for this
+    while (sIsBusy && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+    sIsBusy = false;
+  }
+  static inline std::atomic<bool> sIsBusy{false};
+
+ private:
+  static inline HvMutex sLock{"Busy"};
+};
+
+TEST_F(GraphThreads, EditsWaitForBusyUnitsAndCyclesDoNot) {
+  const AUNode busy = Add(MixerDescription<Busy>()), next = Add(kMixer);
+  ASSERT_EQ(Feed(mMixer, 0, mOne), 0);
+  Play();
+  const AudioUnit unit = UnitOf(busy);
+  const std::function<void()> questions[] = {
+      [&] { AudioUnitGetPropertyInfo(unit, Busy::kQuestion, kUnitScope_Global, 0, nullptr, nullptr); },
+      [&] {
+        Float32 value;
+        AudioUnitGetParameter(unit, 0, kUnitScope_Global, 0, &value);
+      }};
+  const struct {
+    const char* what;
+    std::function<OSStatus()> edit;
+    UInt32 wires;
+  } cases[] = {
+      {"source", [&] { return AUGraphConnectNodeInput(mGraph, busy, 0, mMixer, 1); }, 3},
+      {"callback", [&] { return Feed(busy, 0, mTwo); }, 4},
+      {"destination", [&] { return AUGraphConnectNodeInput(mGraph, next, 0, busy, 1); }, 5},
+      {"disconnect", [&] { return AUGraphDisconnectNodeInput(mGraph, busy, 0); }, 4},
+      {"neighbour removed", [&] { return AUGraphRemoveNode(mGraph, next); }, 3},
+      {"all connections", [&] { return AUGraphClearConnections(mGraph); }, 0},
+  };
+  UInt32 wires = CountWires();
+  for (const auto& test : cases) {
+    for (const auto& ask : questions) {
+      const bool isLast = &ask == &questions[1];
+      SCOPED_TRACE(test.what);
+      if (!isLast) {
+        ASSERT_EQ(test.edit(), 0);
+      }
+      std::thread asking(ask);
+      while (!Busy::sIsBusy) std::this_thread::yield();
+      ExpectUpdate(0, false);
+      Render();
+      EXPECT_TRUE(Busy::sIsBusy) << "the cycle has waited";
+      EXPECT_EQ(CountWires(), wires);
+      ExpectUpdate(0, false);
+      Busy::sIsBusy = false;
+      asking.join();
+      if (!isLast) continue;
+      Render(test.wires == 0 ? OSStatus{kUnitError_NoConnection} : 0);
+      ExpectUpdate(0, true);
+      EXPECT_EQ(CountWires(), wires = test.wires);
+    }
+  }
+}
 
 TEST_F(GraphThreads, ClosingWaitsForTheLastCycle) {
   ASSERT_EQ(AUGraphRemoveNode(mGraph, mOutput), 0);

@@ -172,16 +172,42 @@ TEST_F(SpatialMixer, PullsAUnitAsOftenAsItTakes) {
   Sound sine(kInt16, 1, true, 44100, kRate);
   const std::vector<double> samples = Sine(44100, 0.01, 0.5);
   for (UInt32 i = 0; i < samples.size(); ++i) sine.Set(i, 0, samples[i]);
-  Mixer upstream(sine.Format());
-  upstream.Play(0, sine);
-  upstream.Initialize();
-  ASSERT_EQ(mMixer.unit.Set(kUnitProperty_Connection, AudioUnitConnection{upstream.unit, 0, 0}, kUnitScope_Input), 0);
-  ASSERT_EQ(mMixer.unit.Set<UInt32>(kUnitProperty_MaximumFramesPerSlice, kSlice), 0);
+  for (const UInt32 maximumFrames : {0u, kSlice, 300u}) {
+    Mixer upstream(sine.Format());
+    upstream.Play(0, sine);
+    const auto connect = [&](const AudioUnitConnection& connection) {
+      ASSERT_EQ(mMixer.unit.Set(kUnitProperty_Connection, connection, kUnitScope_Input), 0);
+    };
+    connect({upstream.unit, 0, 0});
+    // The unit may be set up later than its connection.
+    if (maximumFrames > 0) {
+      ASSERT_EQ(upstream.unit.Set(kUnitProperty_MaximumFramesPerSlice, maximumFrames), 0);
+    }
+    upstream.Initialize();
+    mMixer.Initialize();
+    for (const Float32 rate : {3.1f, 1.0f}) {
+      Set(k3DMixerParameter_PlaybackRate, rate);
+      mMixer.Rewind();
+      Render(2);
+      EXPECT_GT(SignalToNoise(Render(6)[0], 0.01 * rate), 30) << maximumFrames << " frames, rate " << rate;
+    }
+    connect({});
+    AudioUnitUninitialize(mMixer.unit);
+  }
+}
+
+/// Some slices of a slow sound need no new frame.
+TEST_F(SpatialMixer, PlaysHoweverSlowly) {
+  const std::vector<double> sine = Sine(44100, 0.01, 0.5);
+  for (UInt32 i = 0; i < sine.size(); ++i) mSource.Set(i, 0, sine[i]);
   mMixer.Initialize();
-  Set(k3DMixerParameter_PlaybackRate, 3.1f);
-  Render(2);
-  EXPECT_GT(SignalToNoise(Render(6)[0], 0.031), 30);
-  ASSERT_EQ(mMixer.unit.Set(kUnitProperty_Connection, AudioUnitConnection{}, kUnitScope_Input), 0);
+  Set(k3DMixerParameter_PlaybackRate, 0.01f);
+  std::vector<double> sound;
+  for (int slice = 0; slice < 800; ++slice) {
+    mMixer.Render(mOutput, 64);
+    for (UInt32 frame = 0; frame < 64; ++frame) sound.push_back(mOutput.Get(frame, 0));
+  }
+  EXPECT_GT(SignalToNoise(sound, 0.0001), 40);
 }
 
 double Decibels(const std::vector<double>& signal) {

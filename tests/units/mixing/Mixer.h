@@ -63,6 +63,7 @@ class Mixer {
  private:
   static OSStatus Copy(void* source, UInt32*, const AudioTimeStamp* time, UInt32, UInt32 frames,
                        AudioBufferList* data) {
+    EXPECT_GT(frames, 0u);
     auto& sound = *static_cast<Sound*>(source);
     const UInt32 frameSize = sound.Format().bytesPerFrame;
     for (UInt32 i = 0; i < data->numberBuffers; ++i) {

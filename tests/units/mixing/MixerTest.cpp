@@ -199,6 +199,43 @@ TEST(Mixer, FindsTheWayOfEachChannel) {
   EXPECT_THAT(mixer.Matrix(1), Pointwise(FloatNear(1e-6f), {0.7071068f, 0.7071068f}));
 }
 
+TEST(Mixer, KeepsPanAndMatrixWhenAFormatComes) {
+  Mixer mixer(Format(44100, kFloat32, 2, false));
+  const auto setFormat = [&](Float64 rate, UInt32 channels, UInt32 scope, UInt32 bus) {
+    const Format format(rate, kFixed824, channels, false);
+    ASSERT_EQ(mixer.unit.Set<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, format, scope, bus), 0);
+  };
+  constexpr AudioChannelLayout kHeadphones{kChannelLayoutTag_StereoHeadphones, 0, 0, {}};
+  mixer.SetParameter(kMixerParameter_Pan, 1, 0);
+  ASSERT_EQ(mixer.SetMatrix(1, {0, 1, 1, 0}), 0);
+  ASSERT_EQ(mixer.unit.Set(kUnitProperty_ChannelLayout, kHeadphones, kUnitScope_Input, 2), 0);
+  for (const UInt32 bus : {0, 1, 2}) setFormat(48000, 2, kUnitScope_Input, bus);
+  setFormat(48000, 2, kUnitScope_Output, 0);
+  EXPECT_THAT(mixer.Matrix(0), ElementsAre(0, 0, 0, 1));
+  EXPECT_THAT(mixer.Matrix(1), ElementsAre(0, 1, 1, 0));
+  EXPECT_EQ(mixer.unit.Get<AudioChannelLayout>(kUnitProperty_ChannelLayout, kUnitScope_Input, 2).layoutTag,
+            kHeadphones.layoutTag);
+
+  // Another number of channels needs a new matrix. It has the pan as well, once there are sides.
+  setFormat(48000, 1, kUnitScope_Input, 0);
+  EXPECT_THAT(mixer.Matrix(0), Pointwise(FloatNear(1e-6f), {0.0f, 1.0f}));
+  setFormat(48000, 1, kUnitScope_Output, 0);
+  EXPECT_THAT(mixer.Matrix(0), ElementsAre(1));
+  setFormat(48000, 2, kUnitScope_Output, 0);
+  EXPECT_THAT(mixer.Matrix(0), Pointwise(FloatNear(1e-6f), {0.0f, 1.0f}));
+}
+
+/// Both channels of a new input reach a mono output, whether or not a format is set.
+TEST(Mixer, NewInputsAreWhole) {
+  Mixer mixer(Format(44100, kFloat32, 1, false));
+  ASSERT_EQ(mixer.unit.Set<UInt32>(kUnitProperty_ElementCount, 9, kUnitScope_Input), 0);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_THAT(mixer.Matrix(8), Pointwise(FloatNear(1e-6f), {0.7071068f, 0.7071068f}));
+    const Format stereo(44100, kFloat32, 2, false);
+    ASSERT_EQ(mixer.unit.Set<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, stereo, kUnitScope_Input, 8), 0);
+  }
+}
+
 TEST(Mixer, TakesTheFormatsThatItCanMix) {
   const Unit unit = OpenBuiltInUnit(kComponentType_MixerUnit, kUnitSubtype_MultiChannelMixer);
   const struct {

@@ -10,9 +10,11 @@ struct Source {
   Float32 (*sample)(UInt64 frame);
   UInt64 frames = 0;
 
-  static OSStatus Render(void* self, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames, AudioBufferList* data) {
+  static OSStatus Render(void* self, UInt32*, const AudioTimeStamp* time, UInt32, UInt32 frames,
+                         AudioBufferList* data) {
     auto& source = *static_cast<Source*>(self);
     if (source.fails) return -1;
+    source.time = time->sampleTime + frames;
     for (UInt32 i = 0; i < frames; ++i) {
       const Float32 sample = source.sample(source.frames++);
       for (AudioBuffer& buffer : Buffers(*data)) {
@@ -27,6 +29,7 @@ struct Source {
   }
   bool isFixed = false;
   bool fails = false;
+  Float64 time = 0;  // up to which it was asked
 };
 
 Float32 Tone(UInt64 frame) { return 0.5 * std::sin(2 * M_PI * 441 * frame / 44100); }
@@ -137,6 +140,24 @@ TEST(SimpleTime, PlaysAtARestoredSpeed) {
   ASSERT_EQ(unit.Set(kUnitProperty_ClassInfo, state.Get()), 0);
   Play(unit, 44100);
   EXPECT_NEAR(source.frames / 44100.0, 2, 0.1);
+}
+
+/// Neither old sound nor old times, nor the room that another rate needed.
+TEST(Stretchers, BeginAnewWhenInitializedAgain) {
+  for (const OSType subtype : {kUnitSubtype_SimpleTime, kUnitSubtype_OverlapAddTime}) {
+    for (const Float64 firstRate : {8000, 192000}) {
+      Source source{Tone}, other{Tone};
+      const Unit unit = OpenStretcher(subtype, source, 1.25f, firstRate);
+      Play(unit, 20000, 5000);
+      AudioUnitUninitialize(unit);
+      for (const UInt32 scope : {kUnitScope_Input, kUnitScope_Output})
+        unit.Set(kUnitProperty_SampleRate, 8000.0, scope);
+      ASSERT_EQ(AudioUnitInitialize(unit), 0);
+      source.frames = 0;
+      EXPECT_EQ(Play(unit, 5000), Play(OpenStretcher(subtype, other, 1.25f, 8000), 5000)) << firstRate;
+      EXPECT_EQ(source.time, source.frames) << firstRate;
+    }
+  }
 }
 
 /// The crossfades keep a constant level, and the pieces between them are the input's own.

@@ -117,6 +117,29 @@ TEST(Varispeed, RateAndPitchFollowEachOther) {
   EXPECT_EQ(set(kVarispeedParameter_PlaybackRate, 1, kUnitScope_Input), kUnitError_InvalidScope);
 }
 
+TEST(Varispeed, ARampOfOneMovesTheOther) {
+  ToneSource source{1000};
+  const Unit unit = OpenVarispeed(source, 1);
+  struct Case {
+    UInt32 id;
+    Float32 start, end, rate, pitch;
+  };
+  Float64 now = 0;
+  for (const auto& [id, start, end, rate, pitch] : {Case{kVarispeedParameter_PlaybackPitch, 0, 1200, 2, 1200},
+                                                    Case{kVarispeedParameter_PlaybackRate, 2, 0.5f, 0.5f, -1200}}) {
+    AudioUnitParameterEvent event{.parameterID = id, .eventType = kParameterEvent_Ramped};
+    event.eventValues.ramp = {.durationInFrames = 500, .startValue = start, .endValue = end};
+    ASSERT_EQ(AudioUnitScheduleParameters(unit, &event, 1), 0);
+    Play(unit, 1, 1, 500, now);
+    EXPECT_EQ(unit.Parameter(kVarispeedParameter_PlaybackRate), rate);
+    EXPECT_EQ(unit.Parameter(kVarispeedParameter_PlaybackPitch), pitch);
+    const UInt64 before = source.frames;
+    Play(unit, 1, 10, 500, now += 500);
+    EXPECT_NEAR(source.frames - before, 5000 * rate, 2);
+    now += 5000;
+  }
+}
+
 /// One output frame may need more input than the source gives at once.
 TEST(Varispeed, LimitsTheRateAndAsksForNoMoreThanASlice) {
   struct Case {

@@ -5,12 +5,9 @@
 #include <utility>
 #include <vector>
 
-#include "kernels/Zarn.h"
 #include "units/effects/filters/Biquad_8dot24.h"
 
 namespace {
-
-constexpr Float32 kTiny = 1e-15f;
 
 /// What a filter may keep from one call to the next: neither numbers that slow it down nor ones that it never gets rid
 /// of again.
@@ -20,66 +17,95 @@ Real Remembered(Real value) {
   return size > Real{1e-15} && size < Real{1e15} ? value : Real{0};
 }
 
-/// For Float32 samples, one buffer a channel. All b0 are drawn out of the sections into one gain at the end.
+/// For Float32 samples, one buffer a channel. The loops keep two sums a section, which mean nothing to other
+/// coefficients. So the last frames of a call also go band by band, and each notes what passes it.
 class IIRFilterFloat32 final : public IIRFilter {
  public:
   IIRFilterFloat32(UInt32 channels, UInt32 capacity)
-      : mChannels(channels), mSections(capacity), mStates(size_t{channels} * capacity) {}
+      : mChannels(channels),
+        mCapacity(capacity),
+        mIsActive(capacity),
+        mSections(capacity),
+        mStates(size_t{channels} * capacity),
+        mHistories(size_t{channels} * capacity) {}
 
   OSStatus Set(std::span<const BiquadCoefficients> sections) override {
-    if (sections.size() > mSections.size()) return kParameterError;
+    if (sections.size() > mCapacity) return kParameterError;
     mActiveSections = 0;
-    Float64 gain = 1;
-    for (BiquadCoefficients section : sections) {
-      if (section.IsGainOnly() || !DropLeadingZeros(section)) continue;
-      gain *= section.b0;
-      mSections[mActiveSections++] = {static_cast<Float32>(section.b1 / section.b0),
-                                      static_cast<Float32>(section.b2 / section.b0), static_cast<Float32>(-section.a1),
-                                      static_cast<Float32>(-section.a2)};
+    mBands = static_cast<UInt32>(sections.size());
+    for (UInt32 band = 0; band < mBands; ++band) {
+      mIsActive[band] = !sections[band].IsGainOnly();
+      if (!mIsActive[band]) continue;
+      const BiquadCoefficients& b = sections[band];
+      const Section section{static_cast<Float32>(b.b0), static_cast<Float32>(b.b1), static_cast<Float32>(b.b2),
+                            static_cast<Float32>(-b.a1), static_cast<Float32>(-b.a2)};
+      for (UInt32 channel = 0; channel < mChannels; ++channel) {
+        const auto& [x1, x2, y1, y2] = mHistories[channel * mCapacity + band];
+        mStates[channel * mCapacity + mActiveSections] = {
+            section.forward1 * x1 + section.back1 * y1 + section.forward2 * x2 + section.back2 * y2,
+            section.forward2 * x1 + section.back2 * y1};
+      }
+      mSections[mActiveSections++] = section;
     }
-    mGain = static_cast<Float32>(gain);
-    Reset();
     return kNoError;
   }
 
-  void Reset() override { std::fill(mStates.begin(), mStates.end(), State()); }
+  void Reset() override {
+    std::fill(mStates.begin(), mStates.end(), State());
+    std::fill(mHistories.begin(), mHistories.end(), BiquadHistory<Float32>());
+  }
 
   OSStatus Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) override {
     if (input.numberBuffers != output.numberBuffers || input.numberBuffers != mChannels) return kParameterError;
+    const UInt32 noted = std::min(frames, 2u);
     for (UInt32 channel = 0; channel < mChannels; ++channel) {
       const auto* source = static_cast<const Float32*>(input.buffers[channel].data);
       auto* destination = static_cast<Float32*>(output.buffers[channel].data);
-      State* state = &mStates[channel * mSections.size()];
-      const Section* section = mSections.data();
-      UInt32 left = mActiveSections;
-      const auto run = [&]<UInt32 kCount>(std::integral_constant<UInt32, kCount>) {
-        for (; left >= kCount; left -= kCount, section += kCount, state += kCount) {
-          Run<kCount>(frames, source, destination, section, state);
-          source = destination;
-        }
-      };
-      run(std::integral_constant<UInt32, 4>());
-      run(std::integral_constant<UInt32, 2>());
-      run(std::integral_constant<UInt32, 1>());
-      Zarn_vsmul(source, 1, &mGain, destination, 1, frames);
+      State* const states = &mStates[channel * mCapacity];
+      const UInt32 first = frames - noted;
+      RunAll(first, source, destination, states);
+      RunNoting(noted, source + first, destination + first, states, &mHistories[channel * mCapacity]);
     }
     return kNoError;
   }
 
  private:
   struct Section {
-    Float32 forward1, forward2, back1, back2;
+    Float32 forward0, forward1, forward2, back1, back2;
   };
   struct State {
     Float32 s1 = 0, s2 = 0;
   };
 
-  /// A delay of whole frames is no business of a filter. False when nothing is left.
-  static bool DropLeadingZeros(BiquadCoefficients& section) {
-    for (int i = 0; i < 2 && std::abs(section.b0) <= kTiny; ++i) {
-      section.b0 = std::exchange(section.b1, std::exchange(section.b2, 0));
+  void RunAll(UInt32 frames, const Float32* source, Float32* destination, State* state) const {
+    const Section* section = mSections.data();
+    UInt32 left = mActiveSections;
+    if (left == 0 && source != destination) std::copy_n(source, frames, destination);
+    const auto run = [&]<UInt32 kCount>(std::integral_constant<UInt32, kCount>) {
+      for (; left >= kCount; left -= kCount, section += kCount, state += kCount) {
+        Run<kCount>(frames, source, destination, section, state);
+        source = destination;
+      }
+    };
+    run(std::integral_constant<UInt32, 4>());
+    run(std::integral_constant<UInt32, 2>());
+    run(std::integral_constant<UInt32, 1>());
+  }
+
+  /// For two frames at most.
+  void RunNoting(UInt32 frames, const Float32* source, Float32* destination, State* state,
+                 BiquadHistory<Float32>* history) const {
+    const Section* section = mSections.data();
+    Float32 samples[2], before[2];
+    std::copy_n(source, frames, samples);
+    for (UInt32 band = 0; band < mBands; ++band, ++history) {
+      std::copy_n(samples, frames, before);
+      if (mIsActive[band]) Run<1>(frames, samples, samples, section++, state++);
+      for (UInt32 i = 0; i < frames; ++i) {
+        *history = {Remembered(before[i]), history->x1, Remembered(samples[i]), history->y1};
+      }
     }
-    return std::abs(section.b0) > kTiny;
+    std::copy_n(samples, frames, destination);
   }
 
   /// Several sections in one pass, so that what lies between them stays out of memory.
@@ -92,8 +118,9 @@ class IIRFilterFloat32 final : public IIRFilter {
     for (UInt32 frame = 0; frame < frames; ++frame) {
       Float32 sample = source[frame];
       for (UInt32 i = 0; i < kCount; ++i) {
-        const Float32 result = sample + state[i].s1;
-        state[i].s1 = section[i].forward1 * sample + section[i].back1 * result + state[i].s2;
+        const Float32 result = section[i].forward0 * sample + state[i].s1;
+        // In this order the next frame waits least.
+        state[i].s1 = section[i].forward1 * sample + state[i].s2 + section[i].back1 * result;
         state[i].s2 = section[i].forward2 * sample + section[i].back2 * result;
         sample = result;
       }
@@ -102,10 +129,12 @@ class IIRFilterFloat32 final : public IIRFilter {
     for (UInt32 i = 0; i < kCount; ++i) states[i] = {Remembered(state[i].s1), Remembered(state[i].s2)};
   }
 
-  const UInt32 mChannels;
-  std::vector<Section> mSections;
-  std::vector<State> mStates;  // a row of sections a channel
-  Float32 mGain = 1;
+  const UInt32 mChannels, mCapacity;
+  UInt32 mBands = 0;
+  std::vector<UInt8> mIsActive;                    // of each band
+  std::vector<Section> mSections;                  // of the active ones
+  std::vector<State> mStates;                      // a row of sections a channel
+  std::vector<BiquadHistory<Float32>> mHistories;  // a row of bands a channel
 };
 
 /// For 16-bit and 8.24 samples. The first section brings them into the destination's layout.

@@ -12,11 +12,12 @@ class IIRFilter {
  public:
   virtual ~IIRFilter() = default;
 
-  /// Takes over the sections that do something, and begins anew. kParameterError, and nothing done, for more sections
-  /// than it was made for.
+  /// Takes over the sections that do something. Float filters go on from the sound that passed each section last,
+  /// whether it did something or not; others begin anew. kParameterError, and nothing done, for more sections than it
+  /// was made for.
   virtual OSStatus Set(std::span<const BiquadCoefficients> sections) = 0;
   virtual void Reset() = 0;
-  /// Input and output may be the same list. Needs an active section.
+  /// Input and output may be the same list. Only float filters pass on sound without an active section.
   virtual OSStatus Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) = 0;
   /// Goes on where another filter with the same sections was. Only filters of the same kind can.
   virtual OSStatus CopyStateFrom(const IIRFilter&) { return kUnimplementedError; }
