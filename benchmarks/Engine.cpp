@@ -53,10 +53,10 @@ Float64 Seconds(clockid_t clock) {
 
 class Player final : public AQIONodeClient {
  public:
-  explicit Player(const Slice& sound) : AQIONodeClient(0, false), mSound(sound) {}
+  Player(const Slice& sound, Float64 rate) : AQIONodeClient(0, false), mSound(sound), mRate(rate) {}
 
   HvStreamBasicDescription GetProposedIOFormat(const HvStreamBasicDescription&, bool) override {
-    return {kRate, HvStreamBasicDescription::kInt16, 2, true};
+    return {mRate, HvStreamBasicDescription::kInt16, 2, true};
   }
   const HvAudioChannelLayout& GetChannelLayout() const override { return mLayout; }
   UInt32 GetTopologyFlags() const override { return 0; }
@@ -70,20 +70,22 @@ class Player final : public AQIONodeClient {
 
  private:
   const Slice& mSound;
+  const Float64 mRate;
   const HvAudioChannelLayout mLayout;
 };
 
 /// A device with all players on it, and what each cycle of the engine's takes.
 class Stage {
  public:
-  Stage() : mDevice("Benchmark"), mNode(mDevice.ID()) {
+  /// The players' sample rate is the device's or a higher one.
+  explicit Stage(Float64 rate = kRate) : mDevice("Benchmark"), mNode(mDevice.ID()) {
     mDevice.SetInput([this](SInt64, AudioBufferList&) {
       mStart = Seconds(CLOCK_MONOTONIC);
       mStartOfWork = Seconds(CLOCK_THREAD_CPUTIME_ID);
     });
     SetHardwareValue(mDevice.ID(), kDevice_AddOutputTap, mEnd);
     for (const Slice& sound : Sounds()) {
-      mPlayers.push_back(std::make_unique<Player>(sound));
+      mPlayers.push_back(std::make_unique<Player>(sound, rate));
       mNode.AddIOClient(*mPlayers.back());
       mDevice.StepUntilReturned([&] { return mNode.AddRunningClient(*mPlayers.back(), false); });
     }
@@ -122,7 +124,7 @@ class Stage {
 };
 
 void Engine(benchmark::State& state) {
-  Stage stage;
+  Stage stage(static_cast<Float64>(state.range(0)));
   for (auto _ : state) {
     stage.Forget();
     stage.Device().Step(kCyclesASecond);
@@ -130,7 +132,7 @@ void Engine(benchmark::State& state) {
     stage.Device().ForgetOutput();
   }
 }
-BENCHMARK(Engine)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Engine)->Arg(kRate)->Arg(48000)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 AudioQueueRef NewQueue(const char* device, AudioQueueOutputCallback callback, void* userData) {
   const AudioStreamBasicDescription format = TestDevice::PCMFormat();

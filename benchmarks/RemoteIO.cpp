@@ -1,5 +1,5 @@
-// How many cycles a second the media server makes with an application that plays. BareWakeRoundTrip is the peer: two
-// processes that only wake each other.
+// How many cycles a second the media server makes with applications that play, at the same time. BareWakeRoundTrip is
+// the peer: two processes that only wake each other.
 
 #include <benchmark/benchmark.h>
 #include <linux/futex.h>
@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <vector>
 
 #include "Sonorix/AudioQueueServer.h"
 #include "Sonorix/AudioUnit.h"
@@ -20,7 +21,7 @@
 
 namespace {
 
-constexpr UInt32 kFrames = 64;
+constexpr UInt32 kFrames = 1024;
 
 OSStatus Render(void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList* data) {
   *static_cast<SInt16*>(data->buffers[0].data) = 1;
@@ -39,18 +40,21 @@ OSStatus Render(void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32, AudioBuff
   while (true) pause();
 }
 
-void CycleWithAnApplication(benchmark::State& state) {
+void CycleWithApplications(benchmark::State& state) {
   std::string folder = std::filesystem::temp_directory_path() / "sonorix-bench-XXXXXX";
   if (!mkdtemp(folder.data())) std::abort();
   setenv("SONORIX_RUNTIME_DIR", folder.c_str(), 1);
-  const pid_t application = fork();
-  if (application == 0) Play();
+  std::vector<pid_t> applications(state.range(0));
+  for (pid_t& application : applications) {
+    application = fork();
+    if (application == 0) Play();
+  }
   TestDevice& device = TestDevice::Default();
   device.SetBufferFrames(kFrames);
   AudioQueueServerInit(nullptr, nullptr);
   const auto isPlaying = [&] {
     const auto output = device.Output<SInt16>();
-    return !output.empty() && output[output.size() - 2 * kFrames] != 0;
+    return !output.empty() && output[output.size() - 2 * kFrames] == state.range(0);
   };
   while (!isPlaying()) {
     device.Step();
@@ -64,8 +68,10 @@ void CycleWithAnApplication(benchmark::State& state) {
     device.SetClock(TestDevice::Clock::kStepped);
   }
   state.SetItemsProcessed(static_cast<int64_t>(device.Output<SInt16>().size() / 2 / kFrames));
-  kill(application, SIGKILL);
-  waitpid(application, nullptr, 0);
+  for (const pid_t application : applications) {
+    kill(application, SIGKILL);
+    waitpid(application, nullptr, 0);
+  }
   device.StepUntilReturned([] {
     AudioQueueServerTeardown();
     return 0;
@@ -73,7 +79,7 @@ void CycleWithAnApplication(benchmark::State& state) {
   device.ForgetOutput();
   std::filesystem::remove_all(folder);
 }
-BENCHMARK(CycleWithAnApplication)->UseRealTime()->Iterations(10);
+BENCHMARK(CycleWithApplications)->Arg(1)->Arg(10)->UseRealTime()->Iterations(10);
 
 void BareWakeRoundTrip(benchmark::State& state) {
   void* const memory = mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);

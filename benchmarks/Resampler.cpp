@@ -18,12 +18,13 @@ extern "C" {
 #include "utility/HvBufferList.h"
 
 // Stereo from 44100 to 48000 Hz in blocks of 512 frames, beside other libraries. A speed means something only next to
-// the signal-to-noise ratio: that of a sine of 1 kHz and of one of 10 kHz.
+// the signal-to-noise ratio: that of a sine of 1 kHz and of one of 10 kHz. Some also go down to 24000 Hz.
 
 namespace {
 
 constexpr double kInputRate = 44100;
-constexpr double kOutputRate = 48000;
+constexpr int kOutputRate = 48000;
+constexpr int kLowRate = 24000;
 constexpr UInt32 kBlockFrames = 512;
 
 /// Converts interleaved stereo to as many frames as fit. Takes all input.
@@ -31,7 +32,7 @@ template <class Sample>
 using Resample = std::function<size_t(const Sample* input, size_t frames, Sample* output, size_t room)>;
 
 template <class Sample>
-double MeasureNoise(const Resample<Sample>& resample, double hertz) {
+double MeasureNoise(const Resample<Sample>& resample, double hertz, int outputRate) {
   const double fullScale = std::is_integral_v<Sample> ? 32767 : 1;
   const std::vector<double> sine = Sine(40 * kBlockFrames, hertz / kInputRate, 0.9 * fullScale);
   std::vector<Sample> input;
@@ -45,13 +46,13 @@ double MeasureNoise(const Resample<Sample>& resample, double hertz) {
     for (size_t j = 0; j < frames; ++j) left.push_back(output[2 * j]);
   }
   left.erase(left.begin(), left.begin() + left.size() / 2);
-  return SignalToNoise(left, hertz / kOutputRate);
+  return SignalToNoise(left, hertz / outputRate);
 }
 
 template <class Sample>
-void Run(benchmark::State& state, const Resample<Sample>& resample) {
-  state.counters["dB_1k"] = MeasureNoise(resample, 1000);
-  state.counters["dB_10k"] = MeasureNoise(resample, 10000);
+void Run(benchmark::State& state, const Resample<Sample>& resample, int outputRate = kOutputRate) {
+  state.counters["dB_1k"] = MeasureNoise(resample, 1000, outputRate);
+  state.counters["dB_10k"] = MeasureNoise(resample, 10000, outputRate);
   std::vector<Sample> input(2 * kBlockFrames);
   std::vector<Sample> output(8 * kBlockFrames);
   for (size_t i = 0; i < input.size(); ++i) {
@@ -80,27 +81,32 @@ OSStatus GiveBlock(AudioConverterRef, UInt32* ioPackets, AudioBufferList* data, 
   return std::exchange(block.frames, 0) != 0 ? 0 : kNoMoreNow;
 }
 
-template <class Sample>
+template <class Sample, int kRate = kOutputRate>
 void Sonorix(benchmark::State& state) {
   using Format = HvStreamBasicDescription;
   const auto samples = std::is_integral_v<Sample> ? Format::kInt16 : Format::kFloat32;
   const Format source(kInputRate, samples, 2, true);
-  const Format destination(kOutputRate, samples, 2, true);
+  const Format destination(kRate, samples, 2, true);
   AudioConverterRef converter;
   if (AudioConverterNew(&source, &destination, &converter) != 0) return state.SkipWithError("no converter");
   const auto quality = static_cast<UInt32>(state.range(0));
   AudioConverterSetProperty(converter, kConverterProperty_SampleRateQuality, sizeof quality, &quality);
-  Run<Sample>(state, [=](const Sample* input, size_t frames, Sample* output, size_t room) {
-    Block block{input, static_cast<UInt32>(frames), 2 * sizeof(Sample)};
-    auto packets = static_cast<UInt32>(room);
-    AudioBufferList list{1, {{2, static_cast<UInt32>(room * 2 * sizeof(Sample)), output}}};
-    AudioConverterFillComplexBuffer(converter, GiveBlock, &block, &packets, &list, nullptr);
-    return packets;
-  });
+  Run<Sample>(
+      state,
+      [=](const Sample* input, size_t frames, Sample* output, size_t room) {
+        Block block{input, static_cast<UInt32>(frames), 2 * sizeof(Sample)};
+        auto packets = static_cast<UInt32>(room);
+        AudioBufferList list{1, {{2, static_cast<UInt32>(room * 2 * sizeof(Sample)), output}}};
+        AudioConverterFillComplexBuffer(converter, GiveBlock, &block, &packets, &list, nullptr);
+        return packets;
+      },
+      kRate);
   AudioConverterDispose(converter);
 }
 BENCHMARK(Sonorix<SInt16>)->Arg(0)->Arg(64)->Arg(96)->Arg(127);
 BENCHMARK(Sonorix<Float32>)->Arg(0)->Arg(64)->Arg(96)->Arg(127);
+BENCHMARK(Sonorix<SInt16, kLowRate>)->Arg(0)->Arg(64)->Arg(96)->Arg(127);
+BENCHMARK(Sonorix<Float32, kLowRate>)->Arg(0)->Arg(64)->Arg(96)->Arg(127);
 
 /// What plays at varying speeds: it asks for its input.
 void VaryingSpeed(benchmark::State& state) {
@@ -124,23 +130,28 @@ void VaryingSpeed(benchmark::State& state) {
 BENCHMARK(VaryingSpeed)->Arg(0)->Arg(64)->Arg(96)->Arg(127);
 
 /// The argument is the filter's length; the library's own choice is 32.
-template <class Sample>
+template <class Sample, int kRate = kOutputRate>
 void Swresample(benchmark::State& state) {
   constexpr AVSampleFormat kFormat = std::is_integral_v<Sample> ? AV_SAMPLE_FMT_S16 : AV_SAMPLE_FMT_FLT;
   AVChannelLayout stereo = AV_CHANNEL_LAYOUT_STEREO;
   SwrContext* context = nullptr;
-  swr_alloc_set_opts2(&context, &stereo, kFormat, kOutputRate, &stereo, kFormat, kInputRate, 0, nullptr);
+  swr_alloc_set_opts2(&context, &stereo, kFormat, kRate, &stereo, kFormat, kInputRate, 0, nullptr);
   av_opt_set_int(context, "filter_size", state.range(0), 0);
   if (swr_init(context) < 0) return state.SkipWithError("no context");
-  Run<Sample>(state, [=](const Sample* input, size_t frames, Sample* output, size_t room) {
-    const auto* from = reinterpret_cast<const UInt8*>(input);
-    auto* to = reinterpret_cast<UInt8*>(output);
-    return static_cast<size_t>(swr_convert(context, &to, static_cast<int>(room), &from, static_cast<int>(frames)));
-  });
+  Run<Sample>(
+      state,
+      [=](const Sample* input, size_t frames, Sample* output, size_t room) {
+        const auto* from = reinterpret_cast<const UInt8*>(input);
+        auto* to = reinterpret_cast<UInt8*>(output);
+        return static_cast<size_t>(swr_convert(context, &to, static_cast<int>(room), &from, static_cast<int>(frames)));
+      },
+      kRate);
   swr_free(&context);
 }
 BENCHMARK(Swresample<SInt16>)->Arg(4)->Arg(8)->Arg(16)->Arg(32);
 BENCHMARK(Swresample<Float32>)->Arg(4)->Arg(8)->Arg(16)->Arg(32);
+BENCHMARK(Swresample<SInt16, kLowRate>)->Arg(16)->Arg(32);
+BENCHMARK(Swresample<Float32, kLowRate>)->Arg(16)->Arg(32);
 
 /// The argument is a quality recipe.
 template <class Sample>

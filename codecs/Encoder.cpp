@@ -114,11 +114,12 @@ bool Encoder::EncodeFrame() {
                            static_cast<int>(packetFrames - mFilledFrames), mFrame->ch_layout.nb_channels,
                            mContext->sample_fmt);
   }
-  const UInt32 fewest = mFrame->ch_layout.nb_channels > 2 ? kFewestFrames : 1;
+  mGivenFrames += packetFrames;
+  // libavcodec takes a short frame for the last one and refuses another.
+  const UInt32 fewest = LacksDelayedFrames() ? packetFrames : mFrame->ch_layout.nb_channels > 2 ? kFewestFrames : 1;
   mFrame->nb_samples = static_cast<int>(std::clamp(fewest, mFilledFrames, packetFrames));
   const int result = avcodec_send_frame(mContext.get(), mFrame.get());
   mBufferedBytes = mFilledFrames = 0;
-  mGivenFrames += packetFrames;
   if (result < 0) Throw(kCodecError_Unspecified);
   return true;
 }

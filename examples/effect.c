@@ -5,6 +5,7 @@
    The strength is that of the echo, from 0 to 1. */
 
 #include <Sonorix/Sonorix.h>
+#include <ctype.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -13,7 +14,12 @@ enum { kChannels = 2, kFramesAtOnce = 1024, kDelayFrames = 11025, kParameter_Str
 
 static void Check(OSStatus status, const char* what) {
   if (status == 0) return;
-  fprintf(stderr, "cannot %s: %d\n", what, (int)status);
+  const unsigned char code[] = {status >> 24, status >> 16, status >> 8, status, 0};
+  if (isprint(code[0]) && isprint(code[1]) && isprint(code[2]) && isprint(code[3])) {
+    fprintf(stderr, "cannot %s: '%s'\n", what, (const char*)code);
+  } else {
+    fprintf(stderr, "cannot %s: %d\n", what, (int)status);
+  }
   exit(1);
 }
 

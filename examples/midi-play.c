@@ -87,6 +87,8 @@ int main(int argc, char** argv) {
   const AUNode mixerNode = AddUnit(graph, kComponentType_MixerUnit, kUnitSubtype_MultiChannelMixer, &mixer);
   Check(AudioUnitSetProperty(mixer, kUnitProperty_ElementCount, kUnitScope_Input, 0, &trackCount, sizeof trackCount),
         "give the mixer its inputs");
+  /* Many instruments together would be louder than the device can play. */
+  Check(AudioUnitSetParameter(mixer, kMixerParameter_Gain, kUnitScope_Output, 0, 0.25f, 0), "turn the mixer down");
   Check(AUGraphConnectNodeInput(graph, mixerNode, 0, outputNode, 0), "connect the mixer");
   Check(MusicSequenceSetAUGraph(sequence, graph), "use the graph");
 

@@ -5,6 +5,7 @@
    The output's extension chooses the file type: wav, aif, m4a or hvf. */
 
 #include <Sonorix/Sonorix.h>
+#include <ctype.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -15,9 +16,9 @@ static void Check(OSStatus status, const char* what) {
     fprintf(stderr, "cannot %s: there is no such file\n", what);
     exit(1);
   }
-  const char code[] = {(char)(status >> 24), (char)(status >> 16), (char)(status >> 8), (char)status, 0};
-  if (status > 0xFFFFFF) {
-    fprintf(stderr, "cannot %s: '%s'\n", what, code);
+  const unsigned char code[] = {status >> 24, status >> 16, status >> 8, status, 0};
+  if (isprint(code[0]) && isprint(code[1]) && isprint(code[2]) && isprint(code[3])) {
+    fprintf(stderr, "cannot %s: '%s'\n", what, (const char*)code);
   } else {
     fprintf(stderr, "cannot %s: %d\n", what, (int)status);
   }

@@ -5,6 +5,7 @@
    The media server plays: start plenumd first. */
 
 #include <Sonorix/Sonorix.h>
+#include <ctype.h>
 #include <signal.h>
 #include <stdatomic.h>
 #include <stdio.h>
@@ -23,9 +24,9 @@ typedef struct Player {
 
 static void Check(OSStatus status, const char* what) {
   if (status == 0) return;
-  const char code[] = {(char)(status >> 24), (char)(status >> 16), (char)(status >> 8), (char)status, 0};
-  if (status > 0xFFFFFF) {
-    fprintf(stderr, "cannot %s: '%s'\n", what, code);
+  const unsigned char code[] = {status >> 24, status >> 16, status >> 8, status, 0};
+  if (isprint(code[0]) && isprint(code[1]) && isprint(code[2]) && isprint(code[3])) {
+    fprintf(stderr, "cannot %s: '%s'\n", what, (const char*)code);
   } else {
     fprintf(stderr, "cannot %s: %d\n", what, (int)status);
   }
@@ -52,15 +53,15 @@ static void FillBuffer(void* userData, AudioQueueRef queue, AudioQueueBufferRef 
   if (status != 0) player->status = status;
 }
 
-/* Compressed formats need their magic cookie. */
-static void CopyCookie(AudioFileID file, AudioQueueRef queue) {
+/* Tells the queue what the file says. Not every file says everything. */
+static void CopyProperty(AudioFileID file, UInt32 fileProperty, AudioQueueRef queue, UInt32 queueProperty) {
   UInt32 size = 0;
-  if (AudioFileGetPropertyInfo(file, kFileProperty_MagicCookie, &size, NULL) != 0 || size == 0) return;
-  void* cookie = malloc(size);
-  if (AudioFileGetProperty(file, kFileProperty_MagicCookie, &size, cookie) == 0) {
-    AudioQueueSetProperty(queue, kQueueProperty_MagicCookie, cookie, size);
+  if (AudioFileGetPropertyInfo(file, fileProperty, &size, NULL) != 0 || size == 0) return;
+  void* value = malloc(size);
+  if (AudioFileGetProperty(file, fileProperty, &size, value) == 0) {
+    AudioQueueSetProperty(queue, queueProperty, value, size);
   }
-  free(cookie);
+  free(value);
 }
 
 static void Describe(const char* path, const AudioStreamBasicDescription* format, Float64 seconds) {
@@ -103,7 +104,9 @@ int main(int argc, char** argv) {
 
   AudioQueueRef queue;
   Check(AudioQueueNewOutput(&format, FillBuffer, &player, NULL, NULL, 0, &queue), "reach the media server");
-  CopyCookie(player.file, queue);
+  /* Compressed formats need their magic cookie, surround sound the places of its channels. */
+  CopyProperty(player.file, kFileProperty_MagicCookie, queue, kQueueProperty_MagicCookie);
+  CopyProperty(player.file, kFileProperty_ChannelLayout, queue, kQueueProperty_ChannelLayout);
 
   /* Buffers of about half a second. */
   const UInt32 framesPerPacket = format.framesPerPacket ? format.framesPerPacket : 1024;

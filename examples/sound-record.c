@@ -1,30 +1,32 @@
-/* Records from the microphone into a WAVE file until it gets Ctrl-C.
+/* Records from the microphone until it gets Ctrl-C: into a WAVE file, or as AAC when the name ends in .m4a.
 
-     sound-record FILE.wav
+     sound-record FILE
 
    The media server records: start plenumd first. */
 
 #include <Sonorix/Sonorix.h>
+#include <ctype.h>
 #include <signal.h>
 #include <stdatomic.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
 #include <unistd.h>
 
-enum { kBuffers = 3, kBytesPerFrame = 4 };
+enum { kBuffers = 3 };
 
 typedef struct Recorder {
   AudioFileID file;
-  _Atomic SInt64 frames; /* in the file */
+  _Atomic SInt64 packets; /* in the file */
   _Atomic OSStatus status;
   atomic_bool isStopping;
 } Recorder;
 
 static void Check(OSStatus status, const char* what) {
   if (status == 0) return;
-  const char code[] = {(char)(status >> 24), (char)(status >> 16), (char)(status >> 8), (char)status, 0};
-  if (status > 0xFFFFFF) {
-    fprintf(stderr, "cannot %s: '%s'\n", what, code);
+  const unsigned char code[] = {status >> 24, status >> 16, status >> 8, status, 0};
+  if (isprint(code[0]) && isprint(code[1]) && isprint(code[2]) && isprint(code[3])) {
+    fprintf(stderr, "cannot %s: '%s'\n", what, (const char*)code);
   } else {
     fprintf(stderr, "cannot %s: %d\n", what, (int)status);
   }
@@ -33,17 +35,27 @@ static void Check(OSStatus status, const char* what) {
 
 /* The queue gives a buffer when it is full, and the rest when it stops, on a thread of the library's own. */
 static void SaveBuffer(void* userData, AudioQueueRef queue, AudioQueueBufferRef buffer, const AudioTimeStamp* startTime,
-                       UInt32 frames, const AudioStreamPacketDescription* packetDescriptions) {
+                       UInt32 packets, const AudioStreamPacketDescription* packetDescriptions) {
   (void)startTime;
   Recorder* recorder = userData;
-  if (frames > 0 && recorder->status == 0) {
-    recorder->status = AudioFileWritePackets(recorder->file, 0, buffer->byteSize, packetDescriptions, recorder->frames,
-                                             &frames, buffer->data);
-    recorder->frames += frames;
+  if (packets > 0 && recorder->status == 0) {
+    recorder->status = AudioFileWritePackets(recorder->file, 0, buffer->byteSize, packetDescriptions, recorder->packets,
+                                             &packets, buffer->data);
+    recorder->packets += packets;
   }
   if (recorder->status != 0 || recorder->isStopping) return;
   const OSStatus status = AudioQueueEnqueueBuffer(queue, buffer, 0, NULL);
   if (!recorder->isStopping) recorder->status = status;
+}
+
+/* Nobody can decode AAC without its magic cookie. The file needs it before the first packet. */
+static void CopyCookie(AudioQueueRef queue, AudioFileID file) {
+  UInt32 size;
+  Check(AudioQueueGetPropertySize(queue, kQueueProperty_MagicCookie, &size), "get the magic cookie");
+  void* cookie = malloc(size);
+  Check(AudioQueueGetProperty(queue, kQueueProperty_MagicCookie, cookie, &size), "get the magic cookie");
+  Check(AudioFileSetProperty(file, kFileProperty_MagicCookie, size, cookie), "save the magic cookie");
+  free(cookie);
 }
 
 static volatile sig_atomic_t gInterrupted;
@@ -53,37 +65,41 @@ static void Interrupt(int signal) {
 }
 
 int main(int argc, char** argv) {
-  if (argc != 2) return fprintf(stderr, "usage: sound-record FILE.wav\n"), 2;
+  if (argc != 2) return fprintf(stderr, "usage: sound-record FILE\n"), 2;
   signal(SIGINT, Interrupt);
 
-  const AudioStreamBasicDescription format = {44100,
-                                              kFormatID_LinearPCM,
-                                              kStreamFormat_SignedInteger | kStreamFormat_Packed,
-                                              kBytesPerFrame,
-                                              1,
-                                              kBytesPerFrame,
-                                              2,
-                                              16,
-                                              0};
+  const char* extension = strrchr(argv[1], '.');
+  const int isCompressed = extension && strcmp(extension, ".m4a") == 0;
+  const AudioStreamBasicDescription samples = {
+      44100, kFormatID_LinearPCM, kStreamFormat_SignedInteger | kStreamFormat_Packed, 4, 1, 4, 2, 16, 0};
+  const AudioStreamBasicDescription aac = {44100, kFormatID_AAC, 0, 0, 0, 0, 2, 0, 0};
   Recorder recorder = {0};
   AudioQueueRef queue;
-  Check(AudioQueueNewInput(&format, SaveBuffer, &recorder, NULL, NULL, 0, &queue), "reach the media server");
+  Check(AudioQueueNewInput(isCompressed ? &aac : &samples, SaveBuffer, &recorder, NULL, NULL, 0, &queue),
+        "reach the media server");
+  AudioStreamBasicDescription format; /* with all that the encoder has filled in */
+  UInt32 size = sizeof format;
+  Check(AudioQueueGetProperty(queue, kQueueProperty_Format, &format, &size), "get the format");
 
   QLURLRef url = QLURLCreateWithFilePath(argv[1], 0);
-  Check(AudioFileCreateWithURL(url, kFileType_WAVE, &format, kNewFile_EraseExisting, &recorder.file),
+  Check(AudioFileCreateWithURL(url, isCompressed ? kFileType_M4A : kFileType_WAVE, &format, kNewFile_EraseExisting,
+                               &recorder.file),
         "create the file");
   QLRelease(url);
+  if (isCompressed) CopyCookie(queue, recorder.file);
 
   /* Buffers of a quarter of a second. */
+  const UInt32 bufferSize = isCompressed ? 4096 : (UInt32)format.sampleRate / 4 * format.bytesPerFrame;
   for (int i = 0; i < kBuffers; ++i) {
     AudioQueueBufferRef buffer;
-    Check(AudioQueueAllocateBuffer(queue, (UInt32)format.sampleRate / 4 * kBytesPerFrame, &buffer), "make a buffer");
+    Check(AudioQueueAllocateBuffer(queue, bufferSize, &buffer), "make a buffer");
     Check(AudioQueueEnqueueBuffer(queue, buffer, 0, NULL), "make a buffer");
   }
   Check(AudioQueueStart(queue, NULL), "record");
 
+  const double secondsPerPacket = format.framesPerPacket / format.sampleRate;
   while (!gInterrupted && recorder.status == 0) {
-    printf("\r%5.1f s, Ctrl-C ends", (double)recorder.frames / format.sampleRate);
+    printf("\r%5.1f s, Ctrl-C ends", (double)recorder.packets * secondsPerPacket);
     fflush(stdout);
     usleep(100000);
   }
@@ -92,7 +108,7 @@ int main(int argc, char** argv) {
   AudioQueueDispose(queue, 1);
   const OSStatus status = recorder.status;
   Check(AudioFileClose(recorder.file), "finish the file");
-  printf("\r%s: %.1f seconds\n", argv[1], (double)recorder.frames / format.sampleRate);
+  printf("\r%s: %.1f seconds\n", argv[1], (double)recorder.packets * secondsPerPacket);
   Check(status, "record the rest");
   return 0;
 }

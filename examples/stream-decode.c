@@ -5,6 +5,7 @@
    The samples are 16-bit integers of this machine, interleaved; the standard error tells rate and channels. */
 
 #include <Sonorix/Sonorix.h>
+#include <ctype.h>
 #include <stdio.h>
 #include <stdlib.h>
 
@@ -24,8 +25,12 @@ typedef struct Decoder {
 
 static void Check(OSStatus status, const char* what) {
   if (status == 0) return;
-  const char code[] = {(char)(status >> 24), (char)(status >> 16), (char)(status >> 8), (char)status, 0};
-  fprintf(stderr, status > 0xFFFFFF ? "cannot %s: '%s'\n" : "cannot %s\n", what, code);
+  const unsigned char code[] = {status >> 24, status >> 16, status >> 8, status, 0};
+  if (isprint(code[0]) && isprint(code[1]) && isprint(code[2]) && isprint(code[3])) {
+    fprintf(stderr, "cannot %s: '%s'\n", what, (const char*)code);
+  } else {
+    fprintf(stderr, "cannot %s: %d\n", what, (int)status);
+  }
   exit(1);
 }
 

@@ -40,6 +40,7 @@ int main(int argc, char** argv) {
     return asksForHelp ? 0 : 2;
   }
   RaiseFileLimit();
+  std::signal(SIGPIPE, SIG_IGN);  // whoever read the log may go
 
   // Blocked before any thread starts, so that they are this thread's to wait for.
   sigset_t ends;

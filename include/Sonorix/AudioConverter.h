@@ -27,12 +27,14 @@ typedef struct AudioConverterPrimeInfo {
   UInt32 trailingFrames;
 } AudioConverterPrimeInfo;
 
-/* To fewer channels a converter takes the first ones and drops the others: of stereo, mono keeps the left channel,
-   unless Downmix or a channel map is set.
+/* To fewer channels a converter drops sound, unless Downmix or a channel map is set. It keeps the first channels: mono
+   is the left one of stereo. With channel layouts on both sides it keeps those of the same place: mono is the centre of
+   5.1.
 
    SampleRateQuality chooses the filter of a change of sample rate. Converters start with 64, which is for playing with
-   little work: what lies above 10 kHz is distorted audibly. 127 is for files. Without a change of rate there is no such
-   property.
+   little work: to a higher rate, what lies above 10 kHz is distorted audibly. 127 is for files. To a lower rate, what
+   the new one cannot hold is removed from 33 on; the higher the quality, the more of the rest stays. Up to 32 it comes
+   back as other tones. Without a change of rate there is no such property.
 
    PrimeInfo of a decoder trims when it is set: so many frames are dropped at the start and at the end of the stream. */
 enum {

@@ -2,7 +2,11 @@
 #define SONORIX_AUDIOFILE_H
 
 /* Opens, reads, creates and changes audio files. Calls on one file wait for each other; calls on different files
-   run side by side. */
+   run side by side.
+
+   A recording that nobody closes, because the program crashes, can be read when it is linear PCM (in WAVE, AIFF, HVF
+   or NeXT files) or AAC in an ADTS file. MPEG-4 files, and HVF files with packets that vary in size, get their table of
+   packets when they are closed: without it their sound is lost. */
 
 #include <Sonorix/SonorixBase.h>
 
@@ -35,7 +39,7 @@ enum {
 };
 
 enum {
-  kFileError_UnsupportedFileType = 0x7479703F,   /* 'typ?' */
+  kFileError_UnsupportedFileType = 0x7479703F,   /* 'typ?': no sound file that is known, or a folder */
   kFileError_UnsupportedDataFormat = 0x666D743F, /* 'fmt?' */
   kFileError_UnsupportedProperty = 0x7074793F,   /* 'pty?' */
   kFileError_BadPropertySize = 0x2173697A,       /* '!siz' */
@@ -44,7 +48,7 @@ enum {
   kFileError_InvalidChunk = 0x63686B3F,          /* 'chk?': something in the file is missing or malformed */
   kFileError_TooBig = 0x6F66663F,                /* 'off?': beyond what the file type can hold */
   kFileError_InvalidPacket = 0x70636B3F,         /* 'pck?': no such packet, or not the place to write one */
-  kFileError_InvalidFile = 0x6474613F,           /* 'dta?' */
+  kFileError_InvalidFile = 0x6474613F,           /* 'dta?': empty, or its contents are damaged */
   kFileError_NotEnoughPackets = 0x6D6F7265,      /* 'more': too few packets are known for an estimate */
   kFileError_UnsupportedOperation = 0x6F703F3F,  /* 'op??' */
   kFileError_Unspecified = 0x7768743F,           /* 'wht?' */
@@ -53,7 +57,7 @@ enum {
   kFileError_Position = -40, /* the bytes could not be read or written there */
   kFileError_FileNotFound = -43,
   kFileError_FileExists = -48,
-  kFileError_InvalidCookie = -206 /* what completes an AAC format is malformed or unknown */
+  kFileError_InvalidCookie = -206 /* the magic cookie is missing, malformed or unknown */
 };
 
 /* What AudioFileGetProperty answers. The caller releases QL references. A file without markers has a marker list of
@@ -62,13 +66,17 @@ enum {
    The keys and values of info dictionaries are strings: "title", "subtitle", "artist", "album", "composer",
    "lyricist", "track number", "year", "genre", "tempo", "key signature", "comments", "copyright", "ISRC",
    "encoding application", "source bit depth" and, only when read, "approximate duration in seconds". MPEG-4 and HVF
-   files can be given one. */
+   files can be given one.
+
+   Whoever writes packets of his own into an MPEG-4 file sets its magic cookie first, from the encoder
+   (kConverterProperty_EncoderCookie) or the recording queue (kQueueProperty_MagicCookie): else the first write gives
+   kFileError_InvalidCookie. Only AC-3 does without. */
 enum {
   kFileProperty_NumberBytes = 0x62636E74,      /* 'bcnt': SInt64: bytes of audio data; may be lowered */
   kFileProperty_NumberPackets = 0x70636E74,    /* 'pcnt': SInt64; may be lowered */
   kFileProperty_DataFormat = 0x64666D74,       /* 'dfmt': AudioStreamBasicDescription */
   kFileProperty_FormatList = 0x666C7374,       /* 'flst': AudioFormatListItem[], the best first */
-  kFileProperty_MagicCookie = 0x6D676963,      /* 'mgic': bytes that complete the data format; AAC needs them */
+  kFileProperty_MagicCookie = 0x6D676963,      /* 'mgic': bytes that complete the data format; see above */
   kFileProperty_ChannelLayout = 0x636D6170,    /* 'cmap': AudioChannelLayout with all its descriptions */
   kFileProperty_PacketTableInfo = 0x706E666F,  /* 'pnfo': AudioFilePacketTableInfo */
   kFileProperty_DeferSizeUpdates = 0x64737A75, /* 'dszu': UInt32: whether sizes may be stale until the file is closed */

@@ -153,8 +153,8 @@ typedef void (*AudioQueueDisposalCallback)(void* userData, AudioQueueRef queue);
 SONORIX_BEGIN
 
 /* Without a run loop the callbacks come on a thread of the library's own; a null mode is the common ones. Without a
-   media server the call fails after some seconds. A recording format may have fields of 0 for the library to fill in.
- */
+   media server the call gives kGenericError_NoMediaServer after some seconds. A recording format may have fields of 0
+   for the library to fill in. */
 SONORIX_EXPORT OSStatus AudioQueueNewOutput(const AudioStreamBasicDescription* format,
                                             AudioQueueOutputCallback callback, void* userData, QLRunLoopRef runLoop,
                                             QLStringRef runLoopMode, UInt32 flags, AudioQueueRef* outQueue);
@@ -208,7 +208,9 @@ SONORIX_EXPORT OSStatus AudioQueueStop(AudioQueueRef queue, UInt8 immediate);
 SONORIX_EXPORT OSStatus AudioQueuePause(AudioQueueRef queue);
 /* Plays what the decoder still holds after the last buffer. */
 SONORIX_EXPORT OSStatus AudioQueueFlush(AudioQueueRef queue);
-/* Hands all buffers back, as an immediate stop does, and plays on with what comes. */
+/* Hands all buffers back, as an immediate stop does, and plays on with what comes. Callbacks come during the call and
+   cannot enqueue: kQueueError_EnqueueDuringReset. To play from another place, fill and enqueue the buffers when it has
+   returned. The queue's time goes on. */
 SONORIX_EXPORT OSStatus AudioQueueReset(AudioQueueRef queue);
 
 SONORIX_EXPORT OSStatus AudioQueueGetParameter(AudioQueueRef queue, UInt32 parameterID, Float32* outValue);
@@ -229,7 +231,8 @@ SONORIX_EXPORT OSStatus AudioQueueRemovePropertyListener(AudioQueueRef queue, UI
 /* Timelines tell of discontinuities in the queue's time. */
 SONORIX_EXPORT OSStatus AudioQueueCreateTimeline(AudioQueueRef queue, AudioQueueTimelineID* outTimeline);
 SONORIX_EXPORT OSStatus AudioQueueDisposeTimeline(AudioQueueRef queue, AudioQueueTimelineID timeline);
-/* What is heard now, in frames of the queue's format since its start. The timeline may be 0, and each pointer null. */
+/* What is heard now, in frames of the queue's format since its start. The timeline may be 0, and each pointer null.
+   Before the first sound and after the last there is no time: kQueueError_InvalidState. */
 SONORIX_EXPORT OSStatus AudioQueueGetCurrentTime(AudioQueueRef queue, AudioQueueTimelineID timeline,
                                                  AudioTimeStamp* outTime, UInt8* outDiscontinuity);
 SONORIX_EXPORT OSStatus AudioQueueDeviceGetCurrentTime(AudioQueueRef queue, AudioTimeStamp* outTime);

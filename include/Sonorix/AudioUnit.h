@@ -3,9 +3,15 @@
 
 /* Audio units: components that make, process or play sound.
 
-   Unless it says otherwise, a new unit works on 8.24 fixed-point samples, stereo at 44100 Hz with a buffer for each
-   channel, and renders up to 1156 frames at a time. kUnitProperty_StreamFormat and
-   kUnitProperty_MaximumFramesPerSlice change that before it is initialized.
+   A new unit renders up to 1156 frames at a time, and works on stereo at 44100 Hz with a buffer for each channel.
+   kUnitProperty_MaximumFramesPerSlice and kUnitProperty_StreamFormat change that before it is initialized. Its samples:
+   - effects, varispeed, players and the sampler: 32-bit floats
+   - mixers, LyrraEQ, the format converter, SimpleTime, OverlapAddTime and the generic output: 8.24 fixed point
+   - the inputs of the 3D mixer: 16-bit integers, mono
+   - units that play and record: 16-bit integers, interleaved, at the device's sample rate; VoiceIO's are mono
+   Units that are connected need one format. A microphone's bus (output scope, element 1) needs that of the effect
+   behind it, set before they are connected: else connecting them, or initializing their graph, gives
+   kUnitError_FormatNotSupported.
 
    Threads: one at a time renders or processes. Every other call may come meanwhile and on any thread.
    - Parameters, notes and MIDI messages never wait.
@@ -36,7 +42,8 @@ enum {
   kUnitSubtype_FormatConverter = 0x636F6E76,   /* 'conv': of the type with that name */
   kUnitSubtype_GenericOutput = 0x67656E72,     /* 'genr': an output unit that the application renders itself */
   kUnitSubtype_RemoteIO = 0x72696F63,          /* 'rioc': an output unit that plays and records */
-  kUnitSubtype_VoiceIO = 0x7670696F,           /* 'vpio': the same for talk, without echo */
+  kUnitSubtype_VoiceIO = 0x7670696F,           /* 'vpio': an output unit for talk, for which other sound steps back.
+                                                  It plays but does not record: initializing it with input gives 'para' */
   kUnitSubtype_MultiChannelMixer = 0x6D636D78, /* 'mcmx': a mixer unit with any number of inputs */
   kUnitSubtype_3DMixer = 0x3364656D,           /* '3dem': a mixer unit that places sounds round the listener */
   kUnitSubtype_Sampler = 0x73616D70,           /* 'samp': a music device that plays recorded sounds; see AUSampler.h */

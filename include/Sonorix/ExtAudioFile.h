@@ -4,7 +4,12 @@
 /* Audio files that are read and written in the linear-PCM format that the application wants, whatever format they
    hold. Set that client data format first: without one a file gives and takes its own data, a packet at a time when it
    is compressed. A new client format takes a file that is read back to its first frame. One thread at a time uses a
-   file. */
+   file.
+
+   To fewer channels it drops sound: mono is the left channel of stereo, and the centre of 5.1, and stereo is the two
+   front speakers of 5.1. Set kConverterProperty_Downmix to 1 for a mix of all, and for another sample rate
+   kConverterProperty_SampleRateQuality to 127: both of the file's converter (kExtFileProperty_AudioConverter), after
+   the client format. */
 
 #include <Sonorix/AudioConverter.h>
 #include <Sonorix/AudioFile.h>

@@ -35,7 +35,8 @@ typedef SInt32 OSStatus;
 enum {
   kGenericError_Unimplemented = -4, /* not by this object */
   kGenericError_Parameter = -50,    /* a pointer, reference or number that cannot be */
-  kGenericError_MemoryFull = -108
+  kGenericError_MemoryFull = -108,
+  kGenericError_NoMediaServer = 0x10000003 /* 268435459: nobody serves, or no more: start plenumd */
 };
 
 /* Four ASCII characters, the first in the most significant byte. */

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Quillon/QLDictionary.h"
-#include "Sonorix/SonorixBase.h"
+#include "Sonorix/MixerEngine.h"
 
 // The way to the audio devices: objects with properties, and one procedure that a device calls in each of its
 // cycles. Every function gives 0 or one of the errors.
@@ -27,13 +27,10 @@ enum HardwareError : OSStatus {
   kHardwareError_Busy = SONORIX_4CC("busy"),  // a device calls one procedure
 };
 
-struct AudioObjectPropertyAddress {
-  UInt32 selector;  // a HardwareProperty
-  UInt32 scope;     // a HardwareScope
-  UInt32 element;
-
-  bool operator==(const AudioObjectPropertyAddress&) const = default;
-};
+/// The selector is a HardwareProperty, the scope a HardwareScope.
+inline bool operator==(const AudioObjectPropertyAddress& one, const AudioObjectPropertyAddress& other) {
+  return one.selector == other.selector && one.scope == other.scope && one.element == other.element;
+}
 
 enum HardwareScope : UInt32 {
   kHardwareScope_Global = SONORIX_4CC("glob"),

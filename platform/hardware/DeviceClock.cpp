@@ -28,6 +28,13 @@ void DeviceClock::SetRate(double sampleRate, uint64_t hostTime) {
   Write({SampleTime(hostTime), hostTime, TicksPerFrame(sampleRate)});
 }
 
+void DeviceClock::Shift(int64_t frames) {
+  const std::lock_guard lock(mWriting);
+  Line line = Read();
+  line.sampleTime += static_cast<double>(frames);
+  Write(line);
+}
+
 DeviceClock::Line DeviceClock::Read() const {
   while (true) {
     const uint32_t version = mVersion.load(std::memory_order_acquire);

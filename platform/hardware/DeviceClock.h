@@ -15,6 +15,8 @@ class DeviceClock {
   void Set(double sampleTime, uint64_t hostTime, double sampleRate);
   /// The sample time goes on from where it is at the host time.
   void SetRate(double sampleRate, uint64_t hostTime);
+  /// All sample times grow by the frames.
+  void Shift(int64_t frames);
 
   uint64_t HostTime(double sampleTime) const { return Read().HostTime(sampleTime); }
   /// Whole where a whole sample time belongs to the host time.

@@ -54,6 +54,16 @@ void DeviceCycles::AdoptPlan() {
   mDriver.Adapt(*plan);
 }
 
+/// Output is heard earlier or later from now on. Its sample times go on without a step, so that players neither repeat
+/// nor lose frames: it is the clock that moves.
+void DeviceCycles::AdaptOutputLead() {
+  const SInt64 lead = 2 * SInt64{mPlan->frames} + mPlan->outputSafetyOffset;
+  const SInt64 shift = std::exchange(mOutputLead, lead) - lead;
+  if (shift == 0) return;
+  mPosition += shift;
+  mClock.Shift(shift);
+}
+
 void DeviceCycles::WaitForCycle() const {
   if (CurrentThread() == mThreadID) return;
   const int cycle = mCycle;
@@ -98,6 +108,7 @@ void DeviceCycles::RunCycle() {
   const bool isUrgent = mDriver.IsUrgent();
   if (isUrgent != mIsUrgent) SetThreadPolicy(CurrentThread(), {.timeConstraint = mIsUrgent = isUrgent});
   AdoptPlan();
+  AdaptOutputLead();
   const auto waited = mDriver.Wait(*mPlan, mClock, mPosition);
   if (waited == DeviceDriver::Waited::kNot) return;
   if (waited == DeviceDriver::Waited::kTooLong) mTell(Event::kOverload);

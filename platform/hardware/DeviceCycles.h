@@ -41,6 +41,7 @@ class DeviceCycles {
 
   void Run();
   void AdoptPlan();
+  void AdaptOutputLead();
   void DeletePlans(CyclePlan* newPlan);
   void RunCycle();
 

@@ -182,8 +182,13 @@ OSStatus HardwareDevice::GetStreams(UInt32 scope, PropertyReply& reply) const {
 }
 
 OSStatus HardwareDevice::GetStereoChannels(UInt32 scope, PropertyReply& reply) const {
-  const UInt32 right = In(scope).Channels() == 1 ? 1 : 2;
-  return reply.Give(std::array{UInt32{1}, right});
+  const auto& labels = In(scope).channelLabels;
+  const auto left = std::ranges::find(labels, UInt32{kChannelLabel_Left});
+  const auto right = std::ranges::find(labels, UInt32{kChannelLabel_Right});
+  if (left != labels.end() && right != labels.end()) {
+    return reply.Give(std::array{UInt32(left - labels.begin() + 1), UInt32(right - labels.begin() + 1)});
+  }
+  return reply.Give(std::array{UInt32{1}, In(scope).Channels() == 1 ? UInt32{1} : UInt32{2}});
 }
 
 OSStatus HardwareDevice::GetChannelLayout(UInt32 scope, PropertyReply& reply) const {

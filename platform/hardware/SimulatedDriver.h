@@ -10,7 +10,8 @@
 class InputTone {
  public:
   InputTone(SInt64 sampleTime, UInt32 channel)
-      : mStep((channel + 1) % kPeriod), mPhase(static_cast<size_t>(sampleTime % SInt64{kPeriod}) * mStep % kPeriod) {}
+      : mStep((channel + 1) % kPeriod),
+        mPhase(static_cast<size_t>(sampleTime % SInt64{kPeriod} + SInt64{kPeriod}) * mStep % kPeriod) {}
 
   SInt16 Next() {
     const SInt16 sample = kSine[mPhase];

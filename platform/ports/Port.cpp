@@ -1,13 +1,12 @@
 #include "platform/ports/Port.h"
 
-#include <linux/sockios.h>
 #include <poll.h>
-#include <sys/ioctl.h>
 
 #include <cstring>
 
 #include "platform/ports/MessageMemory.h"
 #include "platform/ports/MessagePacking.h"
+#include "platform/threads/HostClock.h"
 
 namespace {
 
@@ -30,36 +29,12 @@ void WriteNotice(void* buffer, mach_port_t local, int32_t identifier, mach_port_
   std::memcpy(static_cast<uint8_t*>(buffer) + size, trailer, sizeof trailer);
 }
 
-/// The right to answer is one end of a pair made for this request alone: no answer to an earlier one can come,
-/// and when the end is dropped this side learns it.
 PortStatus Call(MessageHeader* message, const MessageTransfer& transfer) {
-  int ends[2];
-  if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return kSend_InvalidReplyPort;
-  const Descriptor mine(ends[0]);
-  if (transfer.withSender) {
-    const int on = 1;
-    setsockopt(mine.Get(), SOL_SOCKET, SO_PASSCRED, &on, sizeof on);
-  }
-  {
-    const Descriptor theirs(ends[1]);
-    const PortStatus status = Send(message, theirs.Get(), transfer.sendTimeout);
-    if (status != kPort_OK) return status;
-  }
-
-  const Countdown countdown(transfer.receiveTimeout);
-  Packet packet;
-  while (true) {
-    pollfd waiting = {mine.Get(), POLLIN, 0};
-    if (poll(&waiting, 1, countdown.Left()) == 0) return kReceive_TimedOut;
-    const Packet::Result result = packet.ReceiveFrom(mine.Get());
-    if (result == Packet::Result::kEnd) {
-      WriteNotice(message, transfer.receiveFrom, kNotice_LostReply, kNoPort);
-      return kPort_OK;
-    }
-    if (result == Packet::Result::kReceived && UnpackMessage(packet, Awaited::kAnswer, transfer, message)) {
-      return kPort_OK;
-    }
-  }
+  PendingAnswer answer;
+  const PortStatus status = answer.Ask(message, transfer);
+  if (status != kPort_OK) return status;
+  const int32_t timeout = transfer.receiveTimeout;
+  return answer.Await(message, transfer, timeout < 0 ? UINT64_MAX : HostTimeAfter(uint64_t{1'000'000} * timeout));
 }
 
 PortStatus Receive(void* buffer, const MessageTransfer& transfer) {
@@ -83,6 +58,38 @@ PortStatus Receive(void* buffer, const MessageTransfer& transfer) {
 }
 
 }  // namespace
+
+PortStatus PendingAnswer::Ask(MessageHeader* request, const MessageTransfer& transfer) {
+  int ends[2];
+  if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return kSend_InvalidReplyPort;
+  mSocket.emplace(ends[0]);
+  if (transfer.withSender) {
+    const int on = 1;
+    setsockopt(ends[0], SOL_SOCKET, SO_PASSCRED, &on, sizeof on);
+  }
+  const Descriptor theirs(ends[1]);
+  const PortStatus status = Send(request, theirs.Get(), transfer.sendTimeout);
+  if (status != kPort_OK) mSocket.reset();
+  return status;
+}
+
+PortStatus PendingAnswer::Await(void* buffer, const MessageTransfer& transfer, uint64_t end) {
+  Packet packet;
+  while (true) {
+    const uint64_t now = end == UINT64_MAX ? 0 : mach_absolute_time();
+    const timespec left = TimespecOfHostTime(end > now ? end - now : 0);
+    pollfd waiting = {mSocket->Get(), POLLIN, 0};
+    if (ppoll(&waiting, 1, end == UINT64_MAX ? nullptr : &left, nullptr) == 0) return kReceive_TimedOut;
+    const Packet::Result result = packet.ReceiveFrom(mSocket->Get());
+    if (result == Packet::Result::kEnd) {
+      WriteNotice(buffer, transfer.receiveFrom, kNotice_LostReply, kNoPort);
+    } else if (result != Packet::Result::kReceived || !UnpackMessage(packet, Awaited::kAnswer, transfer, buffer)) {
+      continue;
+    }
+    mSocket.reset();
+    return kPort_OK;
+  }
+}
 
 PortStatus mach_port_allocate(mach_port_t* outPort) {
   *outPort = kNoPort;
@@ -126,12 +133,6 @@ int32_t ReceiverOfPort(mach_port_t port) {
   socklen_t size = sizeof receiver;
   const bool isKnown = right && getsockopt(right->Socket(), SOL_SOCKET, SO_PEERCRED, &receiver, &size) == 0;
   return isKnown ? receiver.pid : 0;
-}
-
-bool HasUnreadMessages(mach_port_t port) {
-  const auto right = PortSpace::Get().FindSend(port);
-  int bytes = 0;
-  return right && ioctl(right->Socket(), SIOCOUTQ, &bytes) == 0 && bytes > 0;
 }
 
 PortStatus RequestDeadNameNotice(mach_port_t port, mach_port_t notifyPort) {

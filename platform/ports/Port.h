@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
+
 #include "platform/ports/Message.h"
+#include "platform/threads/Descriptor.h"
 
 /// Ports are the ends of message queues between processes. One process holds the right to receive from a
 /// port; others hold counted rights to send to it, under a name that is the same however often the port
@@ -44,8 +47,6 @@ PortStatus mach_port_get_attributes(mach_port_t port, uint32_t* outQueueLimit);
 bool IsPortAlive(mach_port_t port);
 /// The process that made the port, and receives from it. 0 when there is none.
 int32_t ReceiverOfPort(mach_port_t port);
-/// Whether the receiver has still to read something that was sent to the port from here.
-bool HasUnreadMessages(mach_port_t port);
 /// Has a DeadNameNotice delivered to notifyPort, once, when the port dies; at once when it is dead. Asking again for
 /// the same notifyPort changes nothing.
 PortStatus RequestDeadNameNotice(mach_port_t port, mach_port_t notifyPort);
@@ -69,6 +70,23 @@ struct MessageTransfer {
 /// answer to the request that it sends, the caller names its reply port in both places. Takes no memory from
 /// the heap unless memory travels.
 PortStatus mach_msg(void* message, const MessageTransfer& transfer);
+
+/// The answer to a request, for a thread that does something else before it waits. The right to answer is one end of a
+/// pair made for this request alone: no answer to an earlier one can come, and when the end is dropped this side learns
+/// it.
+class PendingAnswer {
+ public:
+  /// Sends a request for an answer.
+  PortStatus Ask(MessageHeader* request, const MessageTransfer& transfer);
+  bool IsAwaited() const { return mSocket.has_value(); }
+  /// Waits until the host time, to the microsecond. An answer that has come is taken however late it is. The answer is
+  /// awaited on after kReceive_TimedOut only.
+  PortStatus Await(void* buffer, const MessageTransfer& transfer, uint64_t end);
+
+ private:
+  std::optional<Descriptor> mSocket;
+};
+
 /// Releases the rights and the memory that a message holds.
 void mach_msg_destroy(void* message);
 

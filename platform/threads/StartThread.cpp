@@ -4,7 +4,7 @@
 
 std::thread StartThread(std::string name, std::function<void()> run, const ThreadPolicy& policy) {
   return std::thread([name = std::move(name), run = std::move(run), policy] {
-    SetCurrentThreadName(name.c_str());
+    BeginOwnThread(name.c_str());
     SetThreadPolicy(CurrentThread(), policy);
     run();
   });

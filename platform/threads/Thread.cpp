@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -71,6 +72,14 @@ void Apply(pid_t thread, const ThreadPolicy& policy) {
 ThreadID MakeCurrentThreadID() {
   static constinit std::atomic<ThreadID> last = 0;
   return tCurrentThread = last.fetch_add(1, std::memory_order_relaxed) + 1;
+}
+
+void BeginOwnThread(const char* name) {
+  sigset_t lostReader;
+  sigemptyset(&lostReader);
+  sigaddset(&lostReader, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &lostReader, nullptr);
+  SetCurrentThreadName(name);
 }
 
 void SetCurrentThreadName(const char* name) {

@@ -14,6 +14,9 @@ ThreadID MakeCurrentThreadID();
 
 inline ThreadID CurrentThread() { return tCurrentThread ? tCurrentThread : MakeCurrentThreadID(); }
 
+/// What each thread of the system's own does first. A reader who has gone loses what it writes, and no more: by default
+/// the signal would end the program, which may be an application.
+void BeginOwnThread(const char* name);
 /// Names the calling thread. Tools see the first 15 characters.
 void SetCurrentThreadName(const char* name);
 /// The whole name (up to 63 characters); "" when the thread has none.

@@ -79,12 +79,13 @@ OSStatus AudioFileOpenURL(QLURLRef url, SInt8 permissions, OSType typeHint, Audi
     if (descriptor < 0) Throw(kFileError_FileNotFound);
     auto source = std::make_unique<UnixFile_DataSource>(descriptor, static_cast<UInt8>(permissions));
     struct stat state;
-    if (fstat(descriptor, &state) != 0 || !S_ISREG(state.st_mode)) Throw(kFileError_Unspecified);
+    if (fstat(descriptor, &state) != 0 || !S_ISREG(state.st_mode)) Throw(kFileError_UnsupportedFileType);
+    if (source->GetSize() == 0) Throw(kFileError_InvalidFile);
 
     std::vector<UInt8> data;
     const OSStatus status = FamilyCall([&] { data = ReadStart(*source); });
     // One that was opened only for writing, perhaps.
-    if (status != kNoError || source->GetSize() == 0) Throw(kFileError_Unspecified);
+    if (status != kNoError) Throw(kFileError_Unspecified);
     std::unique_ptr<AudioFileObject> file = NewFileObject<&AudioFileFormat::open>(
         AudioFileFormatRegistry::GetFormatForFile(ExtensionOf(url), typeHint, data));
     *outFile = nullptr;

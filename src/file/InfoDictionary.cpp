@@ -1,6 +1,30 @@
 #include "file/InfoDictionary.h"
 
 #include <algorithm>
+#include <optional>
+#include <string>
+
+#include "platform/runtime/QLTextEncoding.h"
+
+namespace {
+
+/// Text in which some bytes are part of no character. Each of these becomes a replacement character.
+std::u16string DecodeDamagedText(ByteSpan bytes, QLStringEncoding encoding) {
+  constexpr size_t kLongestCharacter = 4;
+  std::u16string text;
+  while (!bytes.empty()) {
+    std::optional<std::u16string> character;
+    size_t size = 0;
+    while (!character && size < std::min(kLongestCharacter, bytes.size())) {
+      character = QLDecodeText(bytes.first(++size), encoding);
+    }
+    text += character.value_or(u"\uFFFD");
+    bytes = bytes.subspan(character ? size : 1);
+  }
+  return text;
+}
+
+}  // namespace
 
 void AppendCommentStringToDictionary(HvQLDictionary& dictionary, QLStringRef comment) {
   if (QLStringGetLength(comment) == 0) return;
@@ -15,6 +39,9 @@ void AppendCommentStringToDictionary(HvQLDictionary& dictionary, QLStringRef com
 }
 
 QLRef CopyFileText(ByteSpan text, QLStringEncoding encoding) {
-  const size_t length = std::ranges::find(text, 0) - text.begin();
-  return QLRef::Adopt(length ? QLStringCreateWithBytes(text.data(), length, encoding) : nullptr);
+  text = text.first(std::ranges::find(text, 0) - text.begin());
+  if (text.empty()) return QLRef();
+  if (QLRef whole = QLRef::Adopt(QLStringCreateWithBytes(text.data(), text.size(), encoding))) return whole;
+  const std::u16string mended = DecodeDamagedText(text, encoding);
+  return QLRef::Adopt(QLStringCreateWithCharacters(reinterpret_cast<const UInt16*>(mended.data()), mended.size()));
 }

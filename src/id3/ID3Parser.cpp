@@ -126,7 +126,7 @@ std::vector<ID3Field> ID3ParserHandle::ReadFrame(UInt32 offset) const {
   return ReadID3Frame(mTag->GetMajorVersion(), info->frameID, bytes.subspan(mTag->GetFrameHeaderSize()));
 }
 
-/// Records one more frame or finds the end of the tag.
+/// Records one more frame, finds the end of the tag, or passes over what lies before the first frame.
 void ID3ParserHandle::ReadNextFrame() {
   const UInt32 offset = mTag->GetNextFrameOffset();
   const UInt32 headerSize = mTag->GetFrameHeaderSize();
@@ -136,6 +136,7 @@ void ID3ParserHandle::ReadNextFrame() {
     if (frame.Bytes().size() < headerSize) return mTag->MarkComplete();
     std::copy_n(frame.Bytes().begin(), headerSize, header.begin());
   }
+  if (mTag->PassExtendedHeader(header)) return;
   mTag->ProvideFrameData(header.data(), headerSize, offset, nullptr, HasPlainSize(header.data(), offset));
 }
 

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
+constexpr UInt32 kExtendedHeaderFlag = 0x40;
 constexpr UInt32 kFooterFlag = 0x10;
 
 /// The same frame in the versions of the tag; empty where a version has none.
@@ -153,12 +155,22 @@ bool ID3TagBase::Init() {
   mFrameHeaderSize = mMajorVersion < 3 ? 6 : 10;
   const UInt32 footerSize = mTagHeader[5] & kFooterFlag ? 10 : 0;
   mTagSize = kTagHeaderSize + SyncSafe(LoadBig<UInt32>(&mTagHeader[6])) + footerSize;
+  mMayHaveExtendedHeader = mMajorVersion >= 3 && mTagHeader[5] & kExtendedHeaderFlag;
   mIsValid = mTagSize > kTagHeaderSize + mFrameHeaderSize;
   return mIsValid;
 }
 
 UInt32 ID3TagBase::GetNextFrameOffset() const {
-  return mFrames.empty() ? kTagHeaderSize : mFrames.back().offset + mFrames.back().frameSize;
+  return mFrames.empty() ? mFirstFrameOffset : mFrames.back().offset + mFrames.back().frameSize;
+}
+
+bool ID3TagBase::PassExtendedHeader(ByteSpan bytes) {
+  if (!std::exchange(mMayHaveExtendedHeader, false)) return false;
+  const UInt32 stored = ByteReader(bytes).Be32();
+  if (IsValidFrameID(stored)) return false;  // some writers set the flag and start with a frame all the same
+  const UInt64 size = mMajorVersion == 3 ? sizeof stored + UInt64{stored} : SyncSafe(stored);
+  mFirstFrameOffset = static_cast<UInt32>(std::min<UInt64>(kTagHeaderSize + size, mTagSize));
+  return true;
 }
 
 bool ID3TagBase::IsValidFrameID(UInt32 frameID) const {

@@ -54,6 +54,8 @@ class ID3TagBase {
   /// Of the payload. The stored size differs in version 2.4 tags, where some writers do not leave out the top bits.
   UInt32 GetFrameDataSize(const void* frameHeader, UInt32 length, UInt32* outStoredSize = nullptr) const;
 
+  /// Offers the bytes at GetNextFrameOffset. True where they were an extended header: the frames start behind it.
+  bool PassExtendedHeader(ByteSpan bytes);
   /// Offers the bytes from a frame header on: 0, or -1 when no frame is recorded there.
   OSStatus ProvideFrameData(const void* bytes, UInt32 length, UInt32 offset, UInt32* outFrameSize,
                             bool useStoredSize = false);
@@ -67,4 +69,6 @@ class ID3TagBase {
   UInt32 mTagSize = 0;
   UInt32 mFrameHeaderSize = 0;
   UInt32 mMajorVersion = 0;
+  UInt32 mFirstFrameOffset = kTagHeaderSize;
+  bool mMayHaveExtendedHeader = false;
 };

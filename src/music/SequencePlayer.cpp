@@ -408,7 +408,7 @@ void SequencePlayer::BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames) 
 void SequencePlayer::StartThread() {
   BetweenSlices([&] { mStartTime = mSentTo = HvHostTimeBase::GetCurrentTime(); });
   mThread = std::jthread([this](std::stop_token stop) {
-    SetCurrentThreadName("Music player");
+    BeginOwnThread("Music player");
     SetThreadPolicy(CurrentThread(), {.priority = kThreadPriorityHighest});
     std::mutex mutex;
     std::condition_variable_any stopped;

@@ -21,9 +21,11 @@ SInt32 AQClientMgr::Server::Introduce(const MessageTarget& server) {
 }
 
 void AQClientMgr::Server::ServerPortDied(SInt32 processID) {
+  const auto isItsQueue = [=](const auto& queue) { return queue->ServerProcessID() == processID; };
+  mManager.LetGoOf(isItsQueue);
   const HvMutex::Locker lock(mManager.mLock);
   for (const auto& queue : mManager.mQueues) {
-    if (queue->ServerProcessID() == processID) queue->Invalidate();
+    if (isItsQueue(queue)) queue->Invalidate();
   }
 }
 
@@ -65,4 +67,22 @@ std::shared_ptr<ClientAudioQueue> AQClientMgr::RemoveQueue(AudioQueueRef ref) {
   auto queue = std::move(*found);
   mQueues.erase(found);
   return queue;
+}
+
+void AQClientMgr::KeepPlayingOut(std::shared_ptr<ClientAudioQueue> queue) {
+  const HvMutex::Locker lock(mLock);
+  mPlayingOut.push_back(std::move(queue));
+}
+
+void AQClientMgr::PlayedOut(mach_port_t port, UInt32 queueID) {
+  LetGoOf([=](const auto& queue) { return queue->QueueID() == queueID && queue->CallbackPort() == port; });
+}
+
+template <class Condition>
+void AQClientMgr::LetGoOf(Condition&& condition) {
+  std::vector<std::shared_ptr<ClientAudioQueue>> ended;  // without the lock, for the same reason as above
+  const HvMutex::Locker lock(mLock);
+  const auto first = std::stable_partition(mPlayingOut.begin(), mPlayingOut.end(), std::not_fn(condition));
+  ended.assign(first, mPlayingOut.end());
+  mPlayingOut.erase(first, mPlayingOut.end());
 }

@@ -25,6 +25,12 @@ class AQClientMgr {
   /// The same queue for the last time.
   std::shared_ptr<ClientAudioQueue> RemoveQueue(AudioQueueRef ref);
 
+  /// A queue that plays to its end without its application. The server would take the end of its port for that of this
+  /// process, so that the port stays until the server says that the queue has ended, or until the server dies.
+  void KeepPlayingOut(std::shared_ptr<ClientAudioQueue> queue);
+  /// From the server. Does nothing unless such a queue has that port.
+  void PlayedOut(mach_port_t port, UInt32 queueID);
+
  private:
   class Server final : public XRemoteMachServer {
    public:
@@ -38,8 +44,13 @@ class AQClientMgr {
     AQClientMgr& mManager;
   };
 
+  /// Ends those of the queues that play out for which the function is true.
+  template <class Condition>
+  void LetGoOf(Condition&& condition);
+
   mutable HvMutex mLock{"mGlobalLock"};
   std::vector<std::weak_ptr<AQClient>> mClients;
   std::vector<std::shared_ptr<ClientAudioQueue>> mQueues;
+  std::vector<std::shared_ptr<ClientAudioQueue>> mPlayingOut;
   Server mServer{*this};
 };

@@ -104,10 +104,19 @@ OSStatus AudioQueueNewInput(const AudioStreamBasicDescription* format, AudioQueu
 
 OSStatus AudioQueueDispose(AudioQueueRef ref, UInt8 immediate) {
   return CatchStatus(kMemoryFullError, -1, [&]() -> OSStatus {
-    const auto queue = AQClientMgr::Get().RemoveQueue(ref);
+    AQClientMgr& manager = AQClientMgr::Get();
+    const auto queue = manager.RemoveQueue(ref);
     if (!queue) return kParameterError;
     queue->EndCallbacks();
-    return queue->Send<DisposeQueue>("AudioQueueDispose", {.immediate = immediate != 0});
+    const auto letGo = [&] { manager.PlayedOut(queue->CallbackPort(), queue->QueueID()); };
+    if (!immediate) {
+      manager.KeepPlayingOut(queue);
+      const RequestDisposalNotification::In request{.token = queue->QueueID()};
+      if (queue->Send<RequestDisposalNotification>("AudioQueueDispose", request, queue->CallbackPort())) letGo();
+    }
+    const OSStatus status = queue->Send<DisposeQueue>("AudioQueueDispose", {.immediate = immediate != 0});
+    if (status != kNoError) letGo();
+    return status;
   });
 }
 

@@ -21,6 +21,7 @@ OSStatus HandleCallbackNotificationsAvailable(const CallbackNotificationsAvailab
 
 OSStatus HandleQueueDisposed(const MessageSender& sender, const QueueDisposed::In& in) {
   AQDisposalListeners::QueueDisposed(sender.port, in.token);
+  AQClientMgr::Get().PlayedOut(sender.port, in.token);
   return kNoError;
 }
 

@@ -145,7 +145,8 @@ void ClientAudioQueue::HandBack(Call&& call) {
 
 void ClientAudioQueue::OutputBufferComplete(UInt32 bufferID) {
   Buffer* buffer = FindBuffer(bufferID);
-  if (buffer && mCallback.output) HandBack([&] { mCallback.output(mCallback.userData, GetRef(), buffer); });
+  if (!buffer) return BufferCameBack();  // freed since it was played
+  if (mCallback.output) HandBack([&] { mCallback.output(mCallback.userData, GetRef(), buffer); });
 }
 
 void ClientAudioQueue::CompleteOutput(std::span<const UInt32> bufferIDs) {
@@ -155,7 +156,8 @@ void ClientAudioQueue::CompleteOutput(std::span<const UInt32> bufferIDs) {
 void ClientAudioQueue::InputBufferComplete(UInt32 bufferID, UInt32 byteSize, const XAudioTimeStamp& startTime,
                                            UInt32 packets, std::span<const AudioStreamPacketDescription> descriptions) {
   Buffer* buffer = FindBuffer(bufferID);
-  if (!buffer || !mCallback.input) return;
+  if (!buffer) return BufferCameBack();
+  if (!mCallback.input) return;
   AudioTimeStamp time{};
   CopyTime(startTime, time);
   buffer->byteSize = std::min(byteSize, buffer->capacity);

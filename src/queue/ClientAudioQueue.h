@@ -28,6 +28,7 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
 
   UInt32 QueueID() const { return mQueueID; }
   SInt32 ServerProcessID() const { return mServerProcessID; }
+  mach_port_t CallbackPort() const { return mClient->GetMachPort(); }
 
   /// Sends the server a request about this queue. The name is that of the public function, for time-outs. -66671 when
   /// the queue's server has gone, even if there is another one.

@@ -50,7 +50,7 @@ void* HvPThread::Trampoline(void* argument) {
 }
 
 void HvPThread::RunEntry() {
-  if (!mName.empty()) SetCurrentThreadName(mName.c_str());
+  BeginOwnThread(mName.c_str());
   {
     const std::lock_guard lock(mPolicyLock);
     mThread = CurrentThread();

@@ -161,12 +161,38 @@ TEST(CompressedFiles, HoldTheFramesThatWereWritten) {
   }
 }
 
+/// Encoders are late, and may need another packet for a few frames.
+TEST(CompressedFiles, HoldRecordingsOfAnyLength) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "out";
+  for (const auto& [fileType, formatID] : {std::pair{kFileType_AC3, "ac-3"}, std::pair{kFileType_MP4, "ac-3"},
+                                           std::pair{kFileType_HVF, "ac-3"}, std::pair{kFileType_M4A, "aac "}}) {
+    for (const UInt32 channels : {1u, 2u, 6u}) {
+      for (const UInt32 frames : {1u, 1280u, 1281u, 1535u, 1536u, 1537u, 2817u, 3071u, 3073u}) {
+        SCOPED_TRACE(testing::Message() << "file type " << fileType << ", " << channels << " channels, " << frames
+                                        << " frames");
+        const AudioStreamBasicDescription format = {
+            .sampleRate = 48000, .formatID = SONORIX_4CC(formatID), .channelsPerFrame = channels};
+        ExtFile file = ExtFile::Create(path, fileType, format);
+        ASSERT_EQ(file.SetClientFormat(LinearPCM(48000, channels, 32, true, true)), 0);
+        ASSERT_EQ(WriteFrames(file, Samples(frames * channels, 0.1f), channels), 0);
+        ASSERT_EQ(file.Dispose(), 0);
+        const size_t found = ReadFrames(OpenAsFloats(path), 1000, SIZE_MAX, channels).size() / channels;
+        // Bare packets do not tell where the recording starts and ends.
+        EXPECT_TRUE(fileType == kFileType_AC3 ? found >= frames + 256 : found == frames) << found;
+      }
+    }
+  }
+}
+
 TEST(CompressedFiles, HoldSeveralSpeechFramesInAPacket) {
   const TemporaryFolder folder;
   WriteTones(folder / "in.wav", 24000, 8000, 1);
   RunTool("cd " + folder.Path().string() + " && sox in.wav a.amr-nb && mv a.amr-nb a.amr");
-  const Samples expected = ReadFrames(OpenAsFloats(folder / "a.amr"), 1000, SIZE_MAX, 1);
+  const ExtFile speech = OpenAsFloats(folder / "a.amr");
+  const Samples expected = ReadFrames(speech, 1000, SIZE_MAX, 1);
   ASSERT_GE(expected.size(), 24000u);
+  EXPECT_EQ(speech.Get<SInt64>(kExtFileProperty_NumberFrames), expected.size());
 
   const QLURLRef from = QLURLCreateWithFilePath((folder / "a.amr").c_str(), false);
   const QLURLRef to = QLURLCreateWithFilePath((folder / "a.3gp").c_str(), false);

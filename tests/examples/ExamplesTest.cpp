@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -73,29 +73,31 @@ TEST_F(Examples, DoWhatTheySay) {
   WriteWholeFile("tone.mid",
                  Join({Text("MThd"), {0, 0, 0, 6, 0, 0, 0, 1, 0, 96, 'M', 'T', 'r', 'k', 0, 0, 0}, {13}, track}));
 
+  constexpr size_t kSecond = kRate * 4;
+  constexpr size_t kSecondOfAAC = 80'000;  // with the room for the file's tables
   constexpr struct {
     const char* command;
     const char* result;
-    bool isEndless = false;
+    size_t bytesToRecord = 0;  // before it gets Ctrl-C
   } kExamples[] = {
       {"sound-play tone.wav", "heard.wav"},
       {"midi-play tone.mid sine.sf2", "heard.wav"},
       {"system-sound tone.wav", "heard.wav"},
-      {"exec live-effect", "heard.wav", true},
-      {"exec sound-record recorded.wav", "recorded.wav", true},
+      {"exec live-effect", "heard.wav", kSecond},
+      {"exec sound-record recorded.wav", "recorded.wav", kSecond},
+      {"exec sound-record recorded.m4a", "recorded.m4a", kSecondOfAAC},
       {"sound-convert tone.wav converted.m4a 48000", "converted.m4a"},
       {"stream-decode <tone.mp3 | sox -t s16 -r 44100 -c 2 - decoded.wav", "decoded.wav"},
       {"effect tone.wav echo.wav", "echo.wav"},
   };
-  for (const auto& [command, result, isEndless] : kExamples) {
+  for (const auto& [command, result, bytesToRecord] : kExamples) {
     SCOPED_TRACE(command);
     Peer server("Shell", "exec plenumd");
     ASSERT_EQ(server.Hear(), "plenumd: ready, playing on file:heard.wav,microphone.wav");
     Peer example("Shell", command);
-    if (isEndless) {
-      constexpr size_t kSecond = kRate * 4;
+    if (bytesToRecord > 0) {
       std::error_code isMissing;
-      for (int i = 0; i < 3000 && !(std::filesystem::file_size(result, isMissing) > kSecond && !isMissing); ++i) {
+      for (int i = 0; i < 3000 && !(std::filesystem::file_size(result, isMissing) > bytesToRecord && !isMissing); ++i) {
         usleep(20'000);
       }
       example.Signal(SIGINT);
@@ -105,6 +107,24 @@ TEST_F(Examples, DoWhatTheySay) {
     EXPECT_EQ(server.Wait(), 0);
     EXPECT_TRUE(HasTone(result));
   }
+}
+
+TEST_F(Examples, PlayThoughNobodyReadsTheServersLog) {
+  Build(SONORIX_SOURCE_DIR "/examples/sound-play.c", "sound-play");
+  RunTool("rm -f heard.wav; mkfifo log");
+  Peer server("Shell", "true <log & exec plenumd >log 2>&1");
+  RunTool("for i in $(seq 100); do sound-play tone.wav 2>/dev/null && break; sleep 0.1; done");
+  server.Signal(SIGTERM);
+  EXPECT_EQ(server.Wait(), 0);
+  EXPECT_TRUE(HasTone("heard.wav"));
+}
+
+TEST_F(Examples, SayWhatIsMissing) {
+  Build(SONORIX_SOURCE_DIR "/examples/sound-play.c", "sound-play");
+  const std::string output = RunTool("sound-play tone.wav 2>&1 || true");
+  EXPECT_THAT(output, testing::HasSubstr("AudioQueue will not be usable: start plenumd\n"));
+  EXPECT_THAT(output, testing::HasSubstr("cannot reach the media server: 268435459\n"));
+  EXPECT_EQ(RunTool("sound-play . 2>&1 || true"), "cannot open the file: 'typ?'\n");
 }
 
 TEST_F(Examples, BeginWithTheOneInTheReadMe) {

@@ -86,12 +86,12 @@ TEST(AudioFile, TellsWhatIsWrongWithACall) {
   EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder / "missing.au"); }), kFileError_FileNotFound);
   EXPECT_EQ(StatusOf([&] { OpenFile::Create(folder / "a.au", kFileType_NeXT, kStereo); }), kFileError_FileExists);
   WriteWholeFile(folder / "empty.au", {});
-  EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder / "empty.au"); }), kFileError_Unspecified);
+  EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder / "empty.au"); }), kFileError_InvalidFile);
   WriteWholeFile(folder / "text.txt", NoiseBytes(50));
   EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder / "text.txt"); }), kFileError_UnsupportedFileType);
   ASSERT_EQ(mkfifo((folder / "pipe.wav").c_str(), 0600), 0);
   for (const std::string& path : {folder.Path().string(), folder / "pipe.wav", std::string("/dev/zero")}) {
-    EXPECT_EQ(StatusOf([&] { OpenFile::Read(path); }), kFileError_Unspecified) << path;
+    EXPECT_EQ(StatusOf([&] { OpenFile::Read(path); }), kFileError_UnsupportedFileType) << path;
   }
   EXPECT_EQ(AudioFileClose(nullptr), kFileError_NotOpen);
 }

@@ -11,8 +11,10 @@ struct Frame {
   UInt32 size;
 };
 
-Bytes MakeTag(UInt8 version, const std::vector<Frame>& frames, UInt32 padding) {
+Bytes MakeTag(UInt8 version, const std::vector<Frame>& frames, UInt32 padding, UInt8 flags = 0,
+              const Bytes& extendedHeader = {}) {
   ByteWriter body;
+  body.Bytes(extendedHeader);
   for (const auto& [frameID, storedSize, size] : frames) {
     body.Bytes(frameID, version < 3 ? 3 : 4);
     version < 3 ? body.Be24(storedSize) : body.Be32(storedSize);
@@ -22,7 +24,7 @@ Bytes MakeTag(UInt8 version, const std::vector<Frame>& frames, UInt32 padding) {
   body.Zeros(padding);
   ByteWriter tag;
   tag.Bytes("ID3", 3);
-  tag.Bytes(Bytes{version, 0, 0, 0, 0, UInt8(body.Size() >> 7), UInt8(body.Size() & 0x7F)});
+  tag.Bytes(Bytes{version, 0, flags, 0, 0, UInt8(body.Size() >> 7), UInt8(body.Size() & 0x7F)});
   tag.Bytes(body.Span());
   return tag.Release();
 }
@@ -75,6 +77,32 @@ TEST(ID3Parser, TellsPlainSizesFromOthers) {
       ASSERT_EQ(tag.FindFrame(0, i, info), 0);
       EXPECT_EQ(info.frameSize, test.frames[i].size + 10);
     }
+  }
+}
+
+TEST(ID3Parser, PassesOverExtendedHeaders) {
+  constexpr UInt8 kFlag = 0x40;
+  struct Case {
+    const char* name;
+    UInt8 version;
+    Bytes extendedHeader;
+    UInt32 frames = 2;
+  };
+  for (const Case& test : {
+           Case{"with the size of the padding", 3, {0, 0, 0, 6, 0, 0, 0, 0, 0, 9}},
+           Case{"with a checksum", 3, {0, 0, 0, 10, 0x80, 0, 0, 0, 0, 9, 1, 2, 3, 4}},
+           Case{"whose size counts itself", 4, {0, 0, 0, 12, 1, 0x20, 5, 1, 2, 3, 4, 5}},
+           Case{"that is missing", 3, {}},
+           Case{"without an end", 3, {0xFF, 0xFF, 0xFF, 0xFF, 0, 0}, 0},
+       }) {
+    SCOPED_TRACE(test.name);
+    const Bytes bytes = MakeTag(test.version, {{"TIT2", 4, 4}, {"TPE1", 5, 5}}, 9, kFlag, test.extendedHeader);
+    TagClient tag(bytes);
+    EXPECT_EQ(tag.Number(kID3ParserProperty_FrameCount), test.frames);
+    ID3FrameInfo info;
+    if (test.frames == 0) continue;
+    ASSERT_EQ(tag.FindFrame(FourCC("TIT2"), 0, info), 0);
+    EXPECT_EQ(info.offset, 10 + test.extendedHeader.size());
   }
 }
 

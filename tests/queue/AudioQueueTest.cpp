@@ -151,6 +151,24 @@ TEST_P(AudioQueue, CallbackMayDisposeOfItsQueue) {
   EXPECT_EQ(queue.returned, 1);  // the other buffer ended with the queue
 }
 
+TEST_P(AudioQueue, BufferFreedBeforeItsCallbackHoldsNobodyUp) {
+  TestQueue queue;
+  const AudioQueueBufferRef first = queue.NewBuffer(), second = queue.NewBuffer();
+  queue.then = [&](AudioQueueBufferRef buffer) {
+    EXPECT_EQ(buffer, first);
+    OSStatus status;
+    while ((status = AudioQueueFreeBuffer(queue.ref, second)) == kQueueError_BufferEnqueued) usleep(1000);
+    EXPECT_EQ(status, 0);
+  };
+  for (const auto buffer : {first, second}) EXPECT_EQ(queue.Enqueue(buffer), 0);
+  EXPECT_EQ(AudioQueueStart(queue.ref, nullptr), 0);
+  EXPECT_TRUE(queue.Await(1));
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(AudioQueueStop(queue.ref, true), 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  EXPECT_EQ(queue.returned, 1);
+}
+
 TEST_P(AudioQueue, BuffersBelongToTheirQueue) {
   TestQueue queue, other;
   AudioQueueBufferRef buffer = queue.NewBuffer();
@@ -279,6 +297,36 @@ TEST_P(AudioQueue, EndIsToldOnceOnTheRunLoopThatAskedForIt) {
   EXPECT_THAT(calls, testing::Each(1));
 }
 
+TEST_P(AudioQueue, OnlyQueueIsHeardToItsEndAfterItsDisposal) {
+  constexpr UInt32 kFrames = 30'000;
+  constexpr std::chrono::duration<double> kDuration(kFrames / 44100.0);
+  TestDevice::Default().ForgetOutput();
+  AudioQueueRef queue;
+  ASSERT_EQ(AudioQueueNewOutput(&kFormat, Ignore, nullptr, nullptr, nullptr, 0, &queue), 0);
+  const std::weak_ptr<AQClient> port = AQClientMgr::Get().FindClient(nullptr, "");
+  AudioQueueBufferRef buffer;
+  ASSERT_EQ(AudioQueueAllocateBuffer(queue, kFrames * 4, &buffer), 0);
+  buffer->byteSize = buffer->capacity;
+  std::fill_n(static_cast<SInt16*>(buffer->data), 2 * kFrames, SInt16{1234});
+  ASSERT_EQ(AudioQueueEnqueueBuffer(queue, buffer, 0, nullptr), 0);
+  bool hasEnded = false;
+  const auto ended = [](void* hasEnded, AudioQueueRef) { *static_cast<bool*>(hasEnded) = true; };
+  ASSERT_EQ(AudioQueueRequestDisposalNotification(queue, ended, &hasEnded), 0);
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_EQ(AudioQueueStart(queue, nullptr), 0);
+  ASSERT_EQ(AudioQueueDispose(queue, false), 0);
+  while (!hasEnded && QLRunLoopRunInMode(nullptr, 10, true) == kQLRunLoop_Served) {
+  }
+  EXPECT_TRUE(hasEnded);
+  EXPECT_GE(std::chrono::steady_clock::now() - start, kDuration);
+  if (GetParam()) {
+    const auto heard = TestDevice::Default().Output<SInt16>();
+    EXPECT_EQ(std::count(heard.begin(), heard.end(), 1234), 2 * kFrames);
+  }
+  for (int i = 0; i < 5000 && !port.expired(); ++i) usleep(1000);
+  EXPECT_TRUE(port.expired());
+}
+
 TEST_P(AudioQueue, MixersHandBuffersBackThatMayBeEnqueuedAgain) {
   TestQueue queue;
   AQOfflineMixerRef mixer = nullptr;
@@ -347,7 +395,7 @@ TEST_P(AudioQueueAndServer, WithoutAServerTheCallFailsAfterSomeSeconds) {
   mServer.reset();
   AudioQueueRef queue;
   const auto start = std::chrono::steady_clock::now();
-  EXPECT_EQ(AudioQueueNewOutput(&kFormat, Ignore, nullptr, nullptr, nullptr, 0, &queue), kSend_InvalidDestination);
+  EXPECT_EQ(AudioQueueNewOutput(&kFormat, Ignore, nullptr, nullptr, nullptr, 0, &queue), kGenericError_NoMediaServer);
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
   EXPECT_EQ(queue, nullptr);
   EXPECT_EQ(AudioQueueStart(queue, nullptr), -50);

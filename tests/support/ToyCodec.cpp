@@ -154,6 +154,9 @@ std::vector<UInt8> ToyCodec::Answer(UInt32 propertyID) const {
       return AsBytes(sWishes.outputRates);
     case kCodecProperty_AvailableChannelCounts:
       return AsBytes(sWishes.channelCounts);
+    case kCodecProperty_InputChannelLayout:
+    case kCodecProperty_OutputChannelLayout:
+      return sWishes.layoutTag != 0 ? AsBytes(std::vector<UInt32>{sWishes.layoutTag, 0, 0}) : std::vector<UInt8>{};
     case kHardwareName: {
       static const QLStringRef name = QLStringCreateWithUTF8("toy hardware");
       return mIsHardware ? AsBytes(std::vector{QLRetain(name)}) : std::vector<UInt8>{};

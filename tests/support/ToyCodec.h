@@ -16,6 +16,7 @@ struct ToyCodecWishes {
   UInt32 inputBufferSize = 100;
   std::vector<AudioValueRange> outputRates = {{0, 0}};
   std::vector<UInt32> channelCounts = {1, 2};
+  UInt32 layoutTag = 0;  // of the decoded channels; 0 when nobody knows
 };
 
 /// A codec for tests. A packet is a byte n, n bytes of nothing and eight frames of 16-bit samples; 0xFF in front makes

@@ -1,6 +1,7 @@
 #include "AudioConverter/resampler/FilterKernels.h"
 
 #include <algorithm>
+#include <array>
 
 #include "platform/Saturate.h"
 
@@ -32,27 +33,25 @@ void Split(const SInt32* samples, size_t stride, UInt32 frames, SInt16* high, SI
   SplitSingly(samples, stride, 0, frames, high, low);
 }
 
-template <UInt32 kTaps>
-SInt32 SumOfProducts(const SInt16* samples, const SInt16* row) {
-  SInt32 sum = 0;
-  for (UInt32 tap = 0; tap < kTaps; ++tap) sum += samples[tap] * row[tap];
+SInt64 SumOfProducts(const SInt16* samples, const SInt16* row, UInt32 taps) {
+  SInt64 sum = 0;
+  for (UInt32 tap = 0; tap < taps; ++tap) sum += samples[tap] * row[tap];
   return sum;
 }
 
-template <UInt32 kTaps>
-void Filter16(const SInt16* samples, const UInt32* positions, const SInt16* rows, UInt32 frames, SInt16* output) {
+void Filter16(const SInt16* samples, const UInt32* positions, const SInt16* rows, UInt32 taps, UInt32 frames,
+              SInt16* output) {
   for (UInt32 i = 0; i < frames; ++i) {
-    output[i] = ClipTo<SInt16>(SumOfProducts<kTaps>(samples + positions[i], rows + i * kTaps) >> 15);
+    output[i] = ClipTo<SInt16>(SumOfProducts(samples + positions[i], rows + i * taps, taps) >> 15);
   }
 }
 
-template <UInt32 kTaps>
-void Filter32(const SInt16* high, const SInt16* low, const UInt32* positions, const SInt16* rows, UInt32 frames,
-              SInt32* output) {
+void Filter32(const SInt16* high, const SInt16* low, const UInt32* positions, const SInt16* rows, UInt32 taps,
+              UInt32 frames, SInt32* output) {
   for (UInt32 i = 0; i < frames; ++i) {
-    const SInt32 highSum = SumOfProducts<kTaps>(high + positions[i], rows + i * kTaps);
-    const SInt32 lowSum = SumOfProducts<kTaps>(low + positions[i], rows + i * kTaps);
-    output[i] = 2 * std::clamp(highSum, -kHighestSum, kHighestSum) + (lowSum >> 15);
+    const SInt64 highSum = SumOfProducts(high + positions[i], rows + i * taps, taps);
+    const SInt64 lowSum = SumOfProducts(low + positions[i], rows + i * taps, taps);
+    output[i] = static_cast<SInt32>(2 * std::clamp<SInt64>(highSum, -kHighestSum, kHighestSum) + (lowSum >> 15));
   }
 }
 
@@ -89,56 +88,107 @@ HWY_INLINE Vector AddHalves(Tag tag, Vector first, Vector second) {
   return hn::Add(hn::InterleaveLower(tag, first, second), hn::InterleaveUpper(tag, first, second));
 }
 
-/// The sums of four output frames, each over its row of taps.
+/// In place of a number of taps: some sixteens, how many is known only when it runs.
+constexpr UInt32 kManyTaps = 0;
+
+/// The magnitudes of many taps may add up to more than twice the gain. Then a loud sum has a bit more than fits.
 template <UInt32 kTaps>
-HWY_INLINE Integers FilterFourFrames(const SInt16* samples, const UInt32* positions, const SInt16* rows) {
-  constexpr hn::CappedTag<SInt16, kTaps> kTapsTag;
-  constexpr hn::RepartitionToWide<decltype(kTapsTag)> kSumsTag;
-  constexpr hn::Repartition<SInt64, decltype(kSumsTag)> kPairsTag;
-  const auto sums = [&](UInt32 frame) {
-    auto first = hn::Zero(kSumsTag);
-    auto second = hn::Zero(kSumsTag);
-    for (UInt32 tap = 0; tap < kTaps; tap += hn::Lanes(kTapsTag)) {
-      first = hn::ReorderWidenMulAccumulate(kSumsTag, hn::LoadU(kTapsTag, samples + positions[frame] + tap),
-                                            hn::LoadU(kTapsTag, rows + frame * kTaps + tap), first, second);
-    }
-    return hn::Add(first, second);
+constexpr int kBitsTooMany = kTaps == kManyTaps ? 1 : 0;
+
+template <UInt32 kTaps>
+constexpr hn::CappedTag<SInt16, kTaps == kManyTaps ? 16 : kTaps> kTapsTag;
+template <UInt32 kTaps>
+constexpr hn::RepartitionToWide<decltype(kTapsTag<kTaps>)> kSumsTag;
+
+/// The sums of four output frames in one vector, without their lowest kBitsTooMany.
+template <UInt32 kTaps, class Vector>
+HWY_INLINE Integers JoinSums(const Vector (&sums)[4]) {
+  constexpr auto kTag = kSumsTag<kTaps>;
+  constexpr hn::Repartition<SInt64, decltype(kTag)> kPairsTag;
+  const auto addHalves = [&](Vector first, Vector second) {
+    return hn::BitCast(kPairsTag, hn::ShiftRight<kBitsTooMany<kTaps> >(AddHalves(kTag, first, second)));
   };
-  const auto pair = hn::BitCast(kPairsTag, AddHalves(kSumsTag, sums(0), sums(1)));
-  const auto otherPair = hn::BitCast(kPairsTag, AddHalves(kSumsTag, sums(2), sums(3)));
-  const auto all = hn::Add(hn::BitCast(kSumsTag, hn::InterleaveLower(kPairsTag, pair, otherPair)),
-                           hn::BitCast(kSumsTag, hn::InterleaveUpper(kPairsTag, pair, otherPair)));
-  if constexpr (hn::MaxLanes(kSumsTag) == 8) {
+  const auto pair = addHalves(sums[0], sums[1]);
+  const auto otherPair = addHalves(sums[2], sums[3]);
+  const auto all = hn::Add(hn::BitCast(kTag, hn::InterleaveLower(kPairsTag, pair, otherPair)),
+                           hn::BitCast(kTag, hn::InterleaveUpper(kPairsTag, pair, otherPair)));
+  if constexpr (hn::MaxLanes(kTag) == 8) {
     return hn::Add(hn::LowerHalf(all), hn::UpperHalf(kIntegers, all));
   } else {
     return all;
   }
 }
 
+/// Four output frames of each signal, each the sum over its row of taps.
+template <UInt32 kTaps, size_t kSignals>
+HWY_INLINE std::array<Integers, kSignals> FilterFourFrames(const std::array<const SInt16*, kSignals>& signals,
+                                                           const UInt32* positions, const SInt16* rows, UInt32 taps) {
+  constexpr auto kTag = kTapsTag<kTaps>;
+  using Sums = hn::Vec<decltype(kSumsTag<kTaps>)>;
+  Sums sums[kSignals][4], otherSums[kSignals][4];
+  for (size_t i = 0; i < kSignals; ++i) {
+    for (UInt32 frame = 0; frame < 4; ++frame) sums[i][frame] = otherSums[i][frame] = hn::Zero(kSumsTag<kTaps>);
+  }
+  for (UInt32 tap = 0; tap < taps; tap += hn::Lanes(kTag)) {
+    for (UInt32 frame = 0; frame < 4; ++frame) {
+      const auto row = hn::LoadU(kTag, rows + frame * taps + tap);
+      for (size_t i = 0; i < kSignals; ++i) {
+        const auto samples = hn::LoadU(kTag, signals[i] + positions[frame] + tap);
+        sums[i][frame] =
+            hn::ReorderWidenMulAccumulate(kSumsTag<kTaps>, samples, row, sums[i][frame], otherSums[i][frame]);
+      }
+    }
+  }
+  std::array<Integers, kSignals> result;
+  for (size_t i = 0; i < kSignals; ++i) {
+    for (UInt32 frame = 0; frame < 4; ++frame) sums[i][frame] = hn::Add(sums[i][frame], otherSums[i][frame]);
+    result[i] = JoinSums<kTaps>(sums[i]);
+  }
+  return result;
+}
+
 template <UInt32 kTaps>
-void Filter16(const SInt16* samples, const UInt32* positions, const SInt16* rows, UInt32 frames, SInt16* output) {
+void FilterRows16(const SInt16* samples, const UInt32* positions, const SInt16* rows, UInt32 taps, UInt32 frames,
+                  SInt16* output) {
+  constexpr int kShift = 15 - kBitsTooMany<kTaps>;
   for (UInt32 i = 0; i < frames; i += 8) {
-    const auto first = FilterFourFrames<kTaps>(samples, positions + i, rows + i * kTaps);
-    const auto second = FilterFourFrames<kTaps>(samples, positions + i + 4, rows + (i + 4) * kTaps);
-    hn::StoreU(hn::ReorderDemote2To(kShorts, hn::ShiftRight<15>(first), hn::ShiftRight<15>(second)), kShorts,
+    const auto [first] = FilterFourFrames<kTaps, 1>({samples}, positions + i, rows + i * taps, taps);
+    const auto [second] = FilterFourFrames<kTaps, 1>({samples}, positions + i + 4, rows + (i + 4) * taps, taps);
+    hn::StoreU(hn::ReorderDemote2To(kShorts, hn::ShiftRight<kShift>(first), hn::ShiftRight<kShift>(second)), kShorts,
                output + i);
   }
 }
 
 template <UInt32 kTaps>
-void Filter32(const SInt16* high, const SInt16* low, const UInt32* positions, const SInt16* rows, UInt32 frames,
-              SInt32* output) {
+void FilterRows32(const SInt16* high, const SInt16* low, const UInt32* positions, const SInt16* rows, UInt32 taps,
+                  UInt32 frames, SInt32* output) {
+  constexpr int kMissing = kBitsTooMany<kTaps>;
+  const auto highest = hn::Set(kIntegers, kHighestSum >> kMissing);
   for (UInt32 i = 0; i < frames; i += 4) {
-    const auto highSums = FilterFourFrames<kTaps>(high, positions + i, rows + i * kTaps);
-    const auto lowSums = FilterFourFrames<kTaps>(low, positions + i, rows + i * kTaps);
-    const auto held = hn::Min(hn::Max(highSums, hn::Set(kIntegers, -kHighestSum)), hn::Set(kIntegers, kHighestSum));
-    hn::StoreU(hn::Add(hn::ShiftLeft<1>(held), hn::ShiftRight<15>(lowSums)), kIntegers, output + i);
+    const auto [highSums, lowSums] = FilterFourFrames<kTaps, 2>({high, low}, positions + i, rows + i * taps, taps);
+    const auto held = hn::Min(hn::Max(highSums, hn::Neg(highest)), highest);
+    hn::StoreU(hn::Add(hn::ShiftLeft<1 + kMissing>(held), hn::ShiftRight<15 - kMissing>(lowSums)), kIntegers,
+               output + i);
   }
+}
+
+void Filter16(const SInt16* samples, const UInt32* positions, const SInt16* rows, UInt32 taps, UInt32 frames,
+              SInt16* output) {
+  if (taps == 8) return FilterRows16<8>(samples, positions, rows, 8, frames, output);
+  if (taps == 16) return FilterRows16<16>(samples, positions, rows, 16, frames, output);
+  FilterRows16<kManyTaps>(samples, positions, rows, taps, frames, output);
+}
+
+void Filter32(const SInt16* high, const SInt16* low, const UInt32* positions, const SInt16* rows, UInt32 taps,
+              UInt32 frames, SInt32* output) {
+  if (taps == 8) return FilterRows32<8>(high, low, positions, rows, 8, frames, output);
+  if (taps == 16) return FilterRows32<16>(high, low, positions, rows, 16, frames, output);
+  FilterRows32<kManyTaps>(high, low, positions, rows, taps, frames, output);
 }
 
 #endif
 
-FilterKernels MakeFilterKernels() { return {Split, Filter16<8>, Filter16<16>, Filter32<8>, Filter32<16>}; }
+FilterKernels MakeFilterKernels() { return {Split, Filter16, Filter32}; }
 
 }  // namespace
 }  // namespace HWY_NAMESPACE

@@ -13,7 +13,17 @@ namespace {
 constexpr UInt32 kBlockFrames = SRCFilter::kBlockFrames;
 constexpr int kLinearPhaseBits = 24;
 
-UInt32 TapsForQuality(UInt32 quality) { return quality <= 32 ? 2 : quality <= 64 ? 4 : quality <= 96 ? 8 : 16; }
+/// Two taps are a line between neighbouring samples.
+UInt32 ChooseTaps(UInt32 quality, UInt32 inputRate, UInt32 outputRate) {
+  constexpr UInt64 kStep = 16;
+  if (quality <= 32) return 2;
+  if (inputRate <= outputRate) return quality <= 64 ? 4 : quality <= 96 ? 8 : 16;
+  // What lies above half the new rate must go, or it comes back as another tone. The narrower the new bandwidth, the
+  // longer the filter.
+  const UInt64 tapsPerOutputFrame = quality <= 64 ? 16 : quality <= 96 ? 24 : 32;
+  const UInt64 steps = (tapsPerOutputFrame * inputRate + kStep * outputRate - 1) / (kStep * outputRate);
+  return static_cast<UInt32>(std::min<UInt64>(kStep * steps, SRCFilter::kMostTaps));
+}
 
 UInt32 ClipCount(SInt64 count) {
   return static_cast<UInt32>(std::clamp<SInt64>(count, 0, std::numeric_limits<UInt32>::max()));
@@ -31,10 +41,10 @@ SRC::SRC(const StreamDescPair& formats, UInt32 quality, UInt32 primeMethod, Floa
   const UInt32 divisor = std::gcd(inputRate, outputRate);
   mParts = outputRate / divisor;
   mStep = inputRate / divisor;
-  const UInt32 taps = TapsForQuality(quality);
+  const UInt32 taps = ChooseTaps(quality, inputRate, outputRate);
   if (taps > 2 && mParts <= SRCFilter::kMostPhases) {
     mTaps = taps;
-    mFilter = &SRCFilter::Get(static_cast<UInt32>(mStep), mParts, taps);
+    mFilter = SRCFilter::Get(static_cast<UInt32>(mStep), mParts, taps);
   } else {
     mParts = 1 << kLinearPhaseBits;
     mStep = (UInt64{inputRate} << kLinearPhaseBits) / outputRate;
@@ -153,8 +163,8 @@ void SRC::ConvertBlock(UInt32 channel, UInt32 position, UInt32 frames, SInt16* o
   if (!mFilter) return Interpolate(samples, frames, output);
   const UInt32 row = mFilter->rowOfPhase[mPhase];
   const UInt32* positions = &mFilter->positions[row];
-  const auto filter = mFilter->rowLength == 8 ? mKernels.filter16With8Taps : mKernels.filter16With16Taps;
-  filter(samples - *positions, positions, &mFilter->rows[row * mFilter->rowLength], frames, output);
+  const UInt32 taps = mFilter->rowLength;
+  mKernels.filter16(samples - *positions, positions, &mFilter->rows[row * taps], taps, frames, output);
 }
 
 void SRC::ConvertBlock(UInt32 channel, UInt32 position, UInt32 frames, SInt32* output) {
@@ -163,8 +173,8 @@ void SRC::ConvertBlock(UInt32 channel, UInt32 position, UInt32 frames, SInt32* o
   if (!mFilter) return Interpolate(high, low, frames, output);
   const UInt32 row = mFilter->rowOfPhase[mPhase];
   const UInt32* positions = &mFilter->positions[row];
-  const auto filter = mFilter->rowLength == 8 ? mKernels.filter32With8Taps : mKernels.filter32With16Taps;
-  filter(high - *positions, low - *positions, positions, &mFilter->rows[row * mFilter->rowLength], frames, output);
+  const UInt32 taps = mFilter->rowLength;
+  mKernels.filter32(high - *positions, low - *positions, positions, &mFilter->rows[row * taps], taps, frames, output);
 }
 
 void SRC::Interpolate(const SInt16* samples, UInt32 frames, SInt16* output) const {

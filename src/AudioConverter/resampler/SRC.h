@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "AudioConverter/AudioConverter.h"
@@ -55,7 +56,7 @@ class SRC {
 
   const StreamDescPair mFormats;
   const FilterKernels& mKernels = FilterKernels::Get();
-  const SRCFilter* mFilter = nullptr;  // none: lines between neighbouring samples
+  std::shared_ptr<const SRCFilter> mFilter;  // none: lines between neighbouring samples
   UInt32 mTaps = 2;
 
   // The place of an output frame between two input frames is counted in parts of the space between them.

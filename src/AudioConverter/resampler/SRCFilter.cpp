@@ -12,8 +12,12 @@
 
 namespace {
 
-constexpr Float32 kCutoff = 0.8f;  // of the lower rate's bandwidth
+// Of the lower rate's bandwidth.
+constexpr Float32 kRisingCutoff = 0.8f;
+constexpr Float32 kFallingCutoff = 0.95f;
 constexpr Float32 kUnity = 32768;
+
+constexpr size_t kMostKeptFilters = 16;
 
 /// A sinc under a Blackman window, with so many points from one input frame to the next.
 std::vector<Float32> DesignPrototype(UInt32 phases, UInt32 taps, Float32 cutoff) {
@@ -41,8 +45,9 @@ std::vector<Float32> DesignPrototype(UInt32 phases, UInt32 taps, Float32 cutoff)
   return points;
 }
 
-/// A row of taps for each phase. The loudest row has a gain of one.
-std::vector<SInt16> DesignRows(UInt32 phases, UInt32 taps, Float32 cutoff) {
+/// A row of taps for each phase. The loudest row has a gain of one. The errors of many rounded taps add up to gains
+/// that differ audibly from row to row, unless each tap carries on the error of the one before it.
+std::vector<SInt16> DesignRows(UInt32 phases, UInt32 taps, Float32 cutoff, bool carriesErrors) {
   const std::vector<Float32> prototype = DesignPrototype(phases, taps, cutoff);
   std::vector<Float32> rows(taps * phases);
   Float32 largestSum = 0;
@@ -55,8 +60,13 @@ std::vector<SInt16> DesignRows(UInt32 phases, UInt32 taps, Float32 cutoff) {
   }
   const Float32 scale = kUnity / largestSum;
   std::vector<SInt16> result(rows.size());
-  std::transform(rows.begin(), rows.end(), result.begin(),
-                 [scale](Float32 value) { return SaturateTo<SInt16>(std::floor(value * scale)); });
+  Float32 error = 0;
+  for (size_t i = 0; i < rows.size(); ++i) {
+    if (i % taps == 0) error = 0;
+    const Float32 value = rows[i] * scale + error;
+    result[i] = SaturateTo<SInt16>(std::floor(value));
+    if (carriesErrors) error = value - result[i];
+  }
   return result;
 }
 
@@ -65,24 +75,32 @@ std::vector<SInt16> DesignRows(UInt32 phases, UInt32 taps, Float32 cutoff) {
 SRCFilter::SRCFilter(UInt32 inputRate, UInt32 outputRate, UInt32 taps)
     : rowLength(std::max(taps, FilterKernels::kLeastTaps)), rowOfPhase(outputRate) {
   const UInt32 phases = outputRate;
-  const auto cutoff = static_cast<Float32>(kCutoff * std::min(1.0, static_cast<Float64>(outputRate) / inputRate));
-  const std::vector<SInt16> designed = DesignRows(phases, taps, cutoff);
+  const bool isFalling = inputRate > outputRate;
+  const Float32 cutoff = isFalling ? kFallingCutoff * outputRate / inputRate : kRisingCutoff;
+  const std::vector<SInt16> designed = DesignRows(phases, taps, cutoff, isFalling);
 
   const UInt32 count = phases + kBlockFrames + kVectorFrames;
-  rows.resize(count * rowLength);
+  rows = hwy::AllocateAligned<SInt16>(count * rowLength);
+  if (!rows) throw std::bad_alloc();
+  std::fill_n(rows.get(), count * rowLength, SInt16{0});
   positions.resize(count);
   for (UInt32 row = 0; row < count; ++row) {
     const UInt64 place = UInt64{row} * inputRate;
     const auto phase = static_cast<UInt32>(place % phases);
     positions[row] = static_cast<UInt32>(place / phases);
     if (row < phases) rowOfPhase[phase] = static_cast<UInt16>(row);
-    std::copy_n(designed.begin() + phase * taps, taps, rows.begin() + row * rowLength);
+    std::copy_n(designed.begin() + phase * taps, taps, &rows[row * rowLength]);
   }
 }
 
-const SRCFilter& SRCFilter::Get(UInt32 inputRate, UInt32 outputRate, UInt32 taps) {
+std::shared_ptr<const SRCFilter> SRCFilter::Get(UInt32 inputRate, UInt32 outputRate, UInt32 taps) {
   // Never destroyed: threads may still convert while the process exits.
-  static auto& filters = *new std::map<std::tuple<UInt32, UInt32, UInt32>, const SRCFilter>;
+  static auto& filters = *new std::map<std::tuple<UInt32, UInt32, UInt32>, std::shared_ptr<const SRCFilter>>;
   const ResamplerInitLocker lock;
-  return filters.try_emplace({inputRate, outputRate, taps}, inputRate, outputRate, taps).first->second;
+  const std::tuple key(inputRate, outputRate, taps);
+  if (const auto found = filters.find(key); found != filters.end()) return found->second;
+  if (filters.size() >= kMostKeptFilters) {
+    std::erase_if(filters, [](const auto& filter) { return filter.second.use_count() == 1; });
+  }
+  return filters.emplace(key, std::make_shared<const SRCFilter>(inputRate, outputRate, taps)).first->second;
 }

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <hwy/aligned_allocator.h>
+
+#include <memory>
 #include <vector>
 
 #include "Sonorix/SonorixBase.h"
@@ -8,16 +11,18 @@
 /// in which a stream needs them, so that a conversion reads them from one end to the other.
 struct SRCFilter {
   static constexpr UInt32 kMostPhases = 640;  // places of an output frame between two input frames
+  static constexpr UInt32 kMostTaps = 1024;
   static constexpr UInt32 kBlockFrames = 256;
   static constexpr UInt32 kVectorFrames = 8;  // a kernel may go that far past the end of a block
 
-  /// The rates are given without common divisors. Filters are kept for the life of the process.
-  static const SRCFilter& Get(UInt32 inputRate, UInt32 outputRate, UInt32 taps);
+  /// The rates are given without common divisors. Converters share a filter. Some are kept for the next converter when
+  /// nobody uses them.
+  static std::shared_ptr<const SRCFilter> Get(UInt32 inputRate, UInt32 outputRate, UInt32 taps);
 
   SRCFilter(UInt32 inputRate, UInt32 outputRate, UInt32 taps);
 
   UInt32 rowLength;                // the taps, filled up with zeros to what the kernels take
-  std::vector<SInt16> rows;        // the first phases' rows, then as many again as a block needs
+  hwy::AlignedFreeUniquePtr<SInt16[]> rows;        // the first phases' rows, then as many again as a block needs
   std::vector<UInt32> positions;   // of each row's first input frame, from that of the first row
   std::vector<UInt16> rowOfPhase;  // where a stream starts that is so many parts after an input frame
 };

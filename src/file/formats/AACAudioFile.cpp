@@ -197,7 +197,7 @@ void AACAudioFile::MakeHeader(ByteSpan firstPacket) {
   AudioFormatListItem core{mDataFormat, mLayoutTag};
   if (mDataFormat.formatID != kFormatID_AAC) {
     // The headers tell of the part of the stream that every decoder understands.
-    if (mMagicCookie.empty()) Throw(kFileError_Unspecified);
+    if (mMagicCookie.empty()) Throw(kFileError_InvalidCookie);
     const std::vector<AudioFormatListItem> items = ListFormats();
     if (!items.empty()) core = items.back();
   }

@@ -14,8 +14,8 @@ class AMRAudioFile : public FrameFile {
  public:
   using FrameFile::FrameFile;
 
+  const AudioFileProperty* FindProperty(UInt32 id) override;
   UInt32 GetPacketSizeUpperBound() override;
-  Float64 GetEstimatedDuration() override;
   AudioFileValueInfo GetMagicCookieDataSize() override { return {kAMRMagicCookieSize, true}; }
   void GetMagicCookieData(UInt32& ioSize, void* outData) override;
   void SetMagicCookieData(UInt32 size, const void* data) override;
@@ -27,6 +27,8 @@ class AMRAudioFile : public FrameFile {
   void OpenFromDataSource() override;
   void InitializeDataSource(const AudioStreamBasicDescription& format, UInt32 flags) override;
   std::optional<Packet> FindPacket(FrameWindow& file, SInt64 position) override;
+  SInt64 CountListedFrames() override;
+  AudioFilePacketTableInfo GetPacketTableInfo();
 
   UInt32 SpeechFramesPerPacket() const { return mDataFormat.framesPerPacket / kAMRFrameSamples; }
 };
@@ -41,6 +43,14 @@ UInt32 CountSpeechFrames(ByteSpan packet) {
     ++frames;
   }
   return frames;
+}
+
+const AudioFileProperty* AMRAudioFile::FindProperty(UInt32 id) {
+  static constexpr AudioFileProperty kProperties[] = {
+      Property<&AMRAudioFile::GetPacketTableInfo>(kFileProperty_PacketTableInfo, {.room = PropertyRoom::kEnough}),
+  };
+  const AudioFileProperty* property = ::FindProperty(kProperties, id);
+  return property ? property : FrameFile::FindProperty(id);
 }
 
 bool AMRAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) {
@@ -88,14 +98,18 @@ UInt32 AMRAudioFile::GetPacketSizeUpperBound() {
   return ClipTo<UInt32>(SInt64{std::max(1u, SpeechFramesPerPacket())} * kLargestAMRFrame);
 }
 
-Float64 AMRAudioFile::GetEstimatedDuration() {
-  const Float64 estimate = FrameFile::GetEstimatedDuration();
-  if (!HasAllPackets() || CountListedPackets() == 0) return estimate;
+SInt64 AMRAudioFile::CountListedFrames() {
+  if (CountListedPackets() == 0) return 0;
   const AudioStreamPacketDescription last = mPacketTable->back();
   const UInt32 lastFrames =
       CountSpeechFrames(mDataSource->ReadBlock(mDataOffset + last.startOffset, last.dataByteSize));
-  const SInt64 frames = (CountListedPackets() - 1) * SpeechFramesPerPacket() + lastFrames;
-  return static_cast<Float64>(frames) * kAMRFrameSamples / mDataFormat.sampleRate;
+  return ((CountListedPackets() - 1) * SpeechFramesPerPacket() + lastFrames) * kAMRFrameSamples;
+}
+
+AudioFilePacketTableInfo AMRAudioFile::GetPacketTableInfo() {
+  const SInt64 frames = GetNumPackets() * mDataFormat.framesPerPacket;
+  const SInt64 validFrames = HasConstantPackets() ? frames : CountListedFrames();
+  return {validFrames, 0, static_cast<SInt32>(frames - validFrames)};
 }
 
 void AMRAudioFile::GetMagicCookieData(UInt32& ioSize, void* outData) {

@@ -352,7 +352,7 @@ void ChunkyAudioFile::AppendChunk(OSType id, ByteSpan data, std::optional<size_t
 
   // Whoever reads the file goes from chunk to chunk, and would not see it behind what a broken recorder has left.
   const auto isApart = [](const ChunkInfo& left, const ChunkInfo& right) { return left.End() != right.offset; };
-  const bool isLost = std::ranges::adjacent_find(mChunks, isApart) != mChunks.end() || isApart(mChunks.back(), chunk);
+  const bool isLost = std::ranges::adjacent_find(chunks, isApart) != chunks.end();
   if ((mKind.optimizesAtOnce || isLost) && chunks.Find(mKind.soundDataID)) {
     if (replaced) {
       undo.Keep(chunks[*replaced].offset, chunks[*replaced].size);

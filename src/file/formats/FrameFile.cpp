@@ -51,10 +51,11 @@ UInt32 FrameFile::FindMaximumPacketSize() {
 
 Float64 FrameFile::GetEstimatedDuration() {
   TryToListPackets(2);
-  if (HasAllPackets()) return AudioFileObject::GetEstimatedDuration();
+  if (HasConstantPackets()) return AudioFileObject::GetEstimatedDuration();
   if (EndOfPackets() <= 0 || !(mDataFormat.sampleRate > 0)) return 0;
-  const auto frames = static_cast<Float64>(CountListedPackets() * mDataFormat.framesPerPacket);
-  return frames * static_cast<Float64>(GetNumBytes()) / static_cast<Float64>(EndOfPackets()) / mDataFormat.sampleRate;
+  auto frames = static_cast<Float64>(CountListedFrames());
+  if (!HasAllPackets()) frames *= static_cast<Float64>(GetNumBytes()) / static_cast<Float64>(EndOfPackets());
+  return frames / mDataFormat.sampleRate;
 }
 
 void FrameFile::KeepPackets(SInt64 count) {

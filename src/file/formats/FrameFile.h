@@ -29,6 +29,8 @@ class FrameFile : public AudioFileObject {
   /// The same for estimates, which damage does not keep from being made.
   void TryToListPackets(SInt64 packetCount);
   bool HasAllPackets() const { return mHasAllPackets || HasConstantPackets(); }
+  /// The sample frames in the packets that are listed.
+  virtual SInt64 CountListedFrames() { return CountListedPackets() * mDataFormat.framesPerPacket; }
   void KeepPackets(SInt64 count) override;
   void Optimize() override { Throw(kFileError_UnsupportedOperation); }
   void UpdateSize() override { SetFileSize(mDataOffset + GetNumBytes()); }

@@ -61,7 +61,6 @@ void HVFAudioFile::OpenFromDataSource() {
     Throw(kFileError_InvalidFile);
   }
 
-  bool hasFormat = false;
   mIsOptimized = false;
   for (SInt64 position = HVFFileHeader::kSize; position < fileSize;) {
     const std::optional<ChunkInfo> chunk = ReadChunkHeader(position);
@@ -77,13 +76,12 @@ void HVFAudioFile::OpenFromDataSource() {
       if (body.size() < HVFAudioDescription::kSize) break;
       ByteReader reader(body);
       SetDataFormat(HVFAudioDescription::Read(reader));
-      hasFormat = true;
     }
     if (reachesPastEnd || (!isSoundData && !IsThere(*chunk))) break;
     if (!isSoundData) mChunks.push_back(*chunk);
     position = chunk->End();
   }
-  if (!hasFormat) Throw(kFileError_InvalidFile);
+  if (!GetChunkByID(kHVFChunk_Description)) Throw(kFileError_InvalidFile);
   if (mDataFormat.bytesPerPacket != 0) {
     mMaximumPacketSize = mDataFormat.bytesPerPacket;
     SetNumPackets(GetNumBytes() / mDataFormat.bytesPerPacket);

@@ -40,6 +40,13 @@ struct ListItem {
   ByteSpan data;
 };
 
+/// Whether an item can start there: it has a name and fits.
+bool StartsItem(ByteSpan list) {
+  return list.size() >= ChunkInfo::kHeaderSize &&
+         std::ranges::all_of(list.first(sizeof(OSType)), [](UInt8 character) { return character >= ' '; }) &&
+         LoadLittle<UInt32>(&list[sizeof(OSType)]) <= list.size() - ChunkInfo::kHeaderSize;
+}
+
 /// The items of a list up to the first that does not fit.
 std::vector<ListItem> ReadList(ByteSpan list) {
   std::vector<ListItem> items;
@@ -49,8 +56,10 @@ std::vector<ListItem> ReadList(ByteSpan list) {
     const UInt32 size = reader.Le32();
     if (size > reader.Remaining()) break;
     items.push_back({id, reader.Bytes(size)});
-    // Not every writer pads odd items, and some pad others. No item starts with a 0.
-    if (!reader.AtEnd() && list[reader.Position()] == 0) reader.Skip(1);
+    if (reader.AtEnd()) break;
+    // Not every writer pads odd items, some pad others, and some with anything. No item starts with a 0.
+    const ByteSpan rest = list.subspan(reader.Position());
+    if (rest[0] == 0 || (size % 2 != 0 && StartsItem(rest.subspan(1)))) reader.Skip(1);
   }
   return items;
 }

@@ -161,21 +161,28 @@ SInt64 MP4AudioFileWriter::CalculateDataOffset(Float64 seconds) const {
 }
 
 void MP4AudioFileWriter::BeginAudioData(ByteSpan firstPacket) {
+  if (mMagicCookie.empty() && mDataFormat.formatID == kFormatID_AC3) {
+    // Its encoders give no cookie, but every packet tells what it would.
+    UInt8 cookie[kAC3CookieSize];
+    UInt32 size = sizeof cookie;
+    if (ConvertAC3HeaderToAC3MP4Cookie(firstPacket.data(), static_cast<UInt32>(firstPacket.size()), cookie, &size) ==
+        kNoError) {
+      mMagicCookie.assign(cookie, cookie + size);
+    }
+  }
+  CheckMagicCookie();
+
   const SInt64 offset = mDataFormat.formatID == kFormatID_AMR ? kAMRDataOffset : CalculateDataOffset(mReserveDuration);
   // Written, not skipped: then the movie box finds its place also on a full disk.
   FileUndo undo(*mDataSource);
   undo.Extend(offset);
   undo.Commit();
   mDataOffset = offset;
-  if (!mMagicCookie.empty() || mDataFormat.formatID != kFormatID_AC3) return;
+}
 
-  // Encoders of AC-3 give no cookie, but every packet tells what it would.
-  UInt8 cookie[kAC3CookieSize];
-  UInt32 size = sizeof cookie;
-  if (ConvertAC3HeaderToAC3MP4Cookie(firstPacket.data(), static_cast<UInt32>(firstPacket.size()), cookie, &size) ==
-      kNoError) {
-    mMagicCookie.assign(cookie, cookie + size);
-  }
+/// Nobody could decode the file without it.
+void MP4AudioFileWriter::CheckMagicCookie() const {
+  if (!IsMP4MagicCookie(mDataFormat.formatID, mMagicCookie)) Throw(kFileError_InvalidCookie);
 }
 
 void MP4AudioFileWriter::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
@@ -266,7 +273,7 @@ std::vector<UInt8> MP4AudioFileWriter::SerializeMovieBox() const {
 /// The file is a type box, room for the movie box, and the audio data in a box of its own. A movie box that is too
 /// large for its room goes behind the audio data, unless that shall be last.
 void MP4AudioFileWriter::WriteMovieBox() {
-  if (!IsMP4MagicCookie(mDataFormat.formatID, mMagicCookie)) Throw(kFileError_Unspecified);
+  CheckMagicCookie();
   const auto roomStart = static_cast<SInt64>(MakeMP4FileTypeBox(mFileType).size());
   std::vector<UInt8> box = SerializeMovieBox();
   if (GetNumPackets() == 0) {

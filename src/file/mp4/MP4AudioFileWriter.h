@@ -49,6 +49,7 @@ class MP4AudioFileWriter final : public MP4AudioFile {
 
   SInt64 CalculateDataOffset(Float64 seconds) const;
   void BeginAudioData(ByteSpan firstPacket);
+  void CheckMagicCookie() const;
   std::vector<UInt8> SerializeMovieBox() const;
   void WriteMovieBox();
   void MakeRoomForMovieBox(size_t size);

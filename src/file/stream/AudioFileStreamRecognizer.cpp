@@ -13,7 +13,8 @@ std::unique_ptr<AudioFileStreamObject> NewParser(AudioFileStreamWrapper& stream,
   const AudioFileFormat* format = AudioFileFormatRegistry::Get(hint);
   const bool isProven = format && format->match(hint, data) == AudioFileFormat::Match::kYes;
   // What kind of file it is shows behind the tag.
-  if (!isProven && (IsV2Tag(data.data()) || IsV1Tag(data.data()))) return std::make_unique<ID3FileStream>(stream, 0);
+  const bool isTag = data.size() >= 3 && (IsV2Tag(data.data()) || IsV1Tag(data.data()));
+  if (!isProven && isTag) return std::make_unique<ID3FileStream>(stream, 0);
   if (!isProven) format = AudioFileFormatRegistry::GetFormatForFile({}, hint, data);
   if (!format) Throw(kFileStreamError_UnsupportedFileType);
   return format->stream(stream, format->fileType);
@@ -22,7 +23,13 @@ std::unique_ptr<AudioFileStreamObject> NewParser(AudioFileStreamWrapper& stream,
 }  // namespace
 
 bool AudioFileStreamRecognizer::ParseHeader() {
-  if (!Input().Peek(kBytesToRecognize)) return false;
-  Stream().SetNextParser(NewParser(Stream(), Input().Available()));
-  return true;
+  const bool isEnough = Input().Peek(kBytesToRecognize) || (mFlushing && !Input().Available().empty());
+  if (isEnough) Stream().SetNextParser(NewParser(Stream(), Input().Available()));
+  return isEnough;
+}
+
+void AudioFileStreamRecognizer::Flush() {
+  mFlushing = true;
+  Parse();
+  mFlushing = false;
 }

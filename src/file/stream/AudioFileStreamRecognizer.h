@@ -9,7 +9,11 @@ class AudioFileStreamRecognizer final : public AudioFileStreamObject {
   explicit AudioFileStreamRecognizer(AudioFileStreamWrapper& stream) : AudioFileStreamObject(stream, 0) {}
 
   OSStatus Seek(SInt64, SInt64&, UInt32&) override { return kFileStreamError_MoreDataNeeded; }
+  /// Makes do with what there is.
+  void Flush() override;
 
  private:
   bool ParseHeader() override;
+
+  bool mFlushing = false;
 };

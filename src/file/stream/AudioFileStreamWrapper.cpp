@@ -64,7 +64,14 @@ OSStatus AudioFileStreamWrapper::ParseBytes(ByteSpan bytes, UInt32 flags) {
 }
 
 OSStatus AudioFileStreamWrapper::Flush() {
-  return Parse([&] { mParser->Flush(); });
+  return Parse([&] {
+    mParser->Flush();
+    while (mNextParser && !mClosed) {
+      mParser = std::move(mNextParser);
+      mParser->Parse();
+      mParser->Flush();
+    }
+  });
 }
 
 void AudioFileStreamWrapper::SetNextParser(std::unique_ptr<AudioFileStreamObject> parser) {

@@ -43,9 +43,15 @@ class AQIONode {
   virtual void CheckSystemDeviceChange(UInt32 systemSoundsDevice);
 
   virtual OSStatus AddRunningClient(AQIONodeClient& client, bool waitForFirstCycle) = 0;
+  /// With waiting, a player fades out before.
   virtual void RemoveRunningClient(AQIONodeClient& client, bool awaitCycle) = 0;
   /// Gives up the node's lock meanwhile.
   virtual bool AwaitIOCycle(bool oneCycleTimeout) = 0;
+
+  /// Has a running player fade out, or in again. It goes on giving its frames, and nobody waits.
+  virtual void SetSilent(AQIONodeClient&, bool) {}
+  /// Returns when a player that is fading out is not heard any more. Gives up the node's lock meanwhile.
+  virtual void AwaitSilence(AQIONodeClient&) {}
 
   /// Stops a device that runs on although nobody plays.
   virtual void StopFreewheeling() = 0;
@@ -87,8 +93,8 @@ class AQIONode {
   virtual AudioUnit GetOfflineRenderer() { return nullptr; }
   virtual HvListenerProxy* GetListenerProxy() { return nullptr; }
   virtual UInt32 GetIOCycleSizeFrames();
-  /// Tells the device's cycles apart, for the I/O thread.
-  virtual UInt32 GetIOCycleNumber() const { return 0; }
+  /// The host time at which the cycle in progress began, for the I/O thread.
+  virtual UInt64 GetIOCycleStart() const { return 0; }
   /// A cycle, and what the device adds to it.
   virtual UInt32 GetOutputLatencySamples();
 

@@ -51,6 +51,9 @@ class AQIONodeClient {
   virtual const HvAudioChannelLayout& GetChannelLayout() const = 0;
   virtual UInt32 GetTopologyFlags() const = 0;
 
+  /// A cycle begins in which so many frames will be wanted: for players that have others at work meanwhile, and say so
+  /// with preparesOutput. All of them are called before anything is mixed.
+  virtual void PrepareOutput(const XAudioTimeStamp& /*nodeTime*/, UInt32 /*frames*/) {}
   /// Gives the next frames, once a cycle while the client runs. When the hand-over is allowed, the buffers may be made
   /// to point at the client's own memory, which stays until the next call. outSampleTime is where the frames lie in the
   /// client's own timeline, for scheduled parameters; left alone when that is not known. Returns DequeueResult bits.
@@ -83,6 +86,8 @@ class AQIONodeClient {
   UInt32 sampleRateConverterAlgorithm = 0;  // a code; 0 leaves the choice to the node
   SInt32 sampleRateConverterQuality = -1;   // 0 to 127; -1 leaves it to the node. Then call SRCQualityChanged
 
+  bool preparesOutput = false;
+
   // Kept by the node.
   bool isAdded = false;
   std::atomic<bool> isRunning{false};
@@ -95,6 +100,7 @@ class AQIONodeClient {
   // While the client runs, these are the I/O thread's alone: others ask the timestamp generator.
   XAudioTimeStamp nodeTime;          // now, in the client's own samples
   SInt64 nextNodeSampleTime = 0;     // expected of the next cycle
+  Float64 unpreparedFrames = 0;      // the part of a frame that PrepareOutput has still to ask for
   bool isFirstCycle = true;          // the next cycle begins a new timeline
   UInt64 resynchronisationMark = 0;  // the tracker's last resynchronisation that the client has seen
 };

@@ -186,6 +186,7 @@ OSStatus AQIONodeManager::SetAudioObjectPropertyData(UInt32 object, const AudioO
   const bool isOfDevice = address.selector == kDevice_BufferFrames || address.selector == kDevice_SampleRate ||
                           address.selector == kDevice_VoiceBufferFrames;
   if (isOfDevice && sBlocksExternalDeviceControl) return kNoError;
+  if (IsVirtualDevice(object)) FindVirtualAudioDevice(object, object);
   NodeUse owner;
   {
     const HvMutex::Locker lock(Mutex());

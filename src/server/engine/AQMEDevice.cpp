@@ -74,10 +74,7 @@ OSStatus AQMEDevice::AddIOClient(AQIONodeClient& client) {
   client.busID = -1;
   mClients.push_back(&client);
   const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] { return ConnectClient(client); });
-  if (status != kNoError) {
-    mIsReAdding = false;
-    RemoveIOClient(client);
-  }
+  if (status != kNoError) RemoveIOClient(client);
   return status;
 }
 
@@ -92,9 +89,7 @@ OSStatus AQMEDevice::ConnectClient(AQIONodeClient& client) {
   SetClientIOFormat(client);
   if (client.isInput) return mInputManager.AddInputClient(client, mVoicePath.get());
   if (!wantsVoice) return AddOutputChannel(client);
-  const OSStatus status = mVoicePath->AddOutputClient(client);
-  if (status == kNoError && !mIsReAdding) mIOUnit->TriggerAdaptToDevice();
-  return status;
+  return mVoicePath->AddOutputClient(client);
 }
 
 OSStatus AQMEDevice::AddOutputChannel(AQIONodeClient& client) {
@@ -144,18 +139,14 @@ void AQMEDevice::RemoveIOClient(AQIONodeClient& client) {
   } else if (hasVoice) {
     mVoicePath->RemoveOutputClient(client);
     mIOUnit->AwaitCycleEnd();
-    if (!mIsReAdding) mIOUnit->TriggerAdaptToDevice();
   }
   if (channel) channel->Graph().RemoveChannel(channel->Bus());
 }
 
 OSStatus AQMEDevice::RemoveAndReAddIOClient(AQIONodeClient& client) {
   const HvMutex::Locker lock(Mutex());
-  mIsReAdding = client.isAdded;
   RemoveIOClient(client);
-  const OSStatus status = AddIOClient(client);
-  mIsReAdding = false;
-  return status;
+  return AddIOClient(client);
 }
 
 OSStatus AQMEDevice::RenegotiateIOFormat(AQIONodeClient& client, bool& outChanged) {
@@ -198,6 +189,7 @@ OSStatus AQMEDevice::AddRunningClient(AQIONodeClient& client, bool waitForFirstC
   }
   client.isRunning = true;
   ++mRunningClients;
+  if (client.preparesOutput) PublishPreparingPlayers();
 
   OSStatus status = kNoError;
   if (MixerChannel* const channel = ChannelOf(client)) {
@@ -218,16 +210,26 @@ void AQMEDevice::RemoveRunningClient(AQIONodeClient& client, bool awaitCycle) { 
 void AQMEDevice::StopClient(AQIONodeClient& client, bool awaitCycle, bool immediate) {
   const HvMutex::Locker lock(Mutex());
   if (!client.isRunning) return;
+  if (mVoicePath && awaitCycle && !immediate) {
+    while (client.isRunning && mVoicePath->FadeOut(client)) {
+      if (!AwaitIOCycle(true)) break;
+    }
+    if (!client.isRunning) return;  // without the lock, others may have stopped it
+  }
   MixerChannel* channel = ChannelOf(client);
   if (channel && channel->IsConnected() && awaitCycle && !immediate && !IsOffline()) {
-    channel->Graph().SilenceChannel(*channel);
-    AwaitIOCycle(true);
+    channel->SetSilent(true);
+    AwaitSilence(client);
     // Without the lock, others may have stopped the client or added it anew.
     if (!client.isRunning) return;
     channel = ChannelOf(client);
   }
-  if (channel) channel->Graph().DisconnectChannel(*channel);
+  if (channel) {
+    channel->Graph().DisconnectChannel(*channel);
+    channel->SetSilent(false);
+  }
   client.isRunning = false;
+  if (client.preparesOutput) PublishPreparingPlayers();
   mIOUnit->AwaitCycleEnd();
   ApplyDucking();
   EvaluateGraphForOptimizations();

@@ -45,6 +45,8 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   OSStatus AddRunningClient(AQIONodeClient& client, bool waitForFirstCycle) override;
   void RemoveRunningClient(AQIONodeClient& client, bool awaitCycle) override;
   bool AwaitIOCycle(bool oneCycleTimeout) override;
+  void SetSilent(AQIONodeClient& client, bool isSilent) override;
+  void AwaitSilence(AQIONodeClient& client) override;
   void StopFreewheeling() override;
   OSStatus SilenceOutput(int processID, UInt32 silence) override;
   void BalanceChanged() override;
@@ -84,7 +86,8 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
     const UInt32 frames = mIOUnit->GetIOCycleSizeFrames();
     return frames != 0 ? frames : AQIONode::GetIOCycleSizeFrames();
   }
-  UInt32 GetIOCycleNumber() const override { return mIOUnit->CycleNumber(); }
+  UInt32 GetIOCycleNumber() const { return mIOUnit->CycleNumber(); }
+  UInt64 GetIOCycleStart() const override { return mIOUnit->CycleStart(); }
   UInt32 GetOutputLatencySamples() override { return mIOUnit->GetOutputLatencySamples(); }
 
   /// Forgets what the graphs' filters have heard.
@@ -108,7 +111,6 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   const HvStreamBasicDescription& InputFormat() const { return mInput.ioFormat; }
   const MixMaps& Maps() const { return mBalancedMaps; }
   const HvAudioChannelLayout& OutputLayout() const { return mOutputLayout; }
-  bool IsOutputHighQuality() const { return mOutput.isHighQuality; }
   /// Seconds from a cycle until it is heard.
   Float64 OutputLatency() const {
     return mDeviceSampleRate > 0 ? mIOUnit->GetOutputLatencySamples() / mDeviceSampleRate : 0;
@@ -172,7 +174,8 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   void SetClientIOFormat(AQIONodeClient& client);
   void AdaptOutput();
   void AdaptInput();
-  static HvAudioChannelLayout SurroundLayout(AudioDeviceID device, UInt32 deviceChannels);
+  static HvAudioChannelLayout SurroundLayout(AudioDeviceID device, UInt32 deviceChannels,
+                                             std::vector<UInt32>& outChannels);
   void ApplyMasterMixFormat();
   void ApplyBalanceToMixMaps();
 
@@ -194,6 +197,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   void StopWhenIdle();
   void SwitchToDevice(AudioDeviceID device);
 
+  void PublishPreparingPlayers();
   bool RenderOutput(UInt32 frames, AudioBufferList& buffers, const AudioTimeStamp& time);
   bool TakesFastPath(const OutputPlan& plan);
 
@@ -209,7 +213,6 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
 
   std::vector<AQIONodeClient*> mClients;
   UInt32 mRunningClients = 0;
-  bool mIsReAdding = false;
   std::unique_ptr<VoicePath> mVoicePath;
   std::atomic<VoicePath*> mVoicePathForCycles{nullptr};
   AudioInputManager mInputManager;
@@ -226,6 +229,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   std::unique_ptr<PellAQIONodeClient> mSecondaryClient;
 
   Published<OutputPlan> mPlan;
+  Published<std::vector<AQIONodeClient*>> mPreparingPlayers;  // those that run
   const std::shared_ptr<DeferredWork> mDeferredWork;
 
   // The I/O thread's own.

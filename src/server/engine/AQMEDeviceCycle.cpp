@@ -5,6 +5,7 @@
 #include "server/engine/AQIONodeManager.h"
 #include "server/engine/AQMEDevice.h"
 #include "server/engine/AQMEDeviceWork.h"
+#include "server/engine/ClientTime.h"
 #include "server/engine/EngineLog.h"
 #include "server/engine/PellAQIONodeClient.h"
 #include "server/engine/VoicePath.h"
@@ -14,6 +15,7 @@
 namespace {
 
 constexpr UInt64 kFreewheelTime = 5'000'000'000;  // ns
+constexpr UInt64 kLongestFade = 100'000'000;      // of a device whose cycles do not come
 constexpr UInt32 kSteadyCyclesBeforeFastPath = 10;
 
 bool HaveSameSamples(const HvStreamBasicDescription& one, const HvStreamBasicDescription& other) {
@@ -28,12 +30,16 @@ UInt32 AQMEDevice::IO_PerformOutput(UInt32 frames, AudioBufferList& buffers, con
   if (buffers.numberBuffers == 0 || frames == 0) return kOutput_Nothing;
   mPlainChannels = mProcessedChannels = 0;
   mOutput.tracker.AddDeviceTime(time, frames);
+  if (const auto* const players = mPreparingPlayers.ForRender()) {
+    for (AQIONodeClient* player : *players) PrepareClientOutput(*player, frames);
+  }
   bool hasOutput = RenderOutput(frames, buffers, time);
   if (VoicePath* const voice = mVoicePathForCycles; voice && voice->IsActive()) {
     if (!hasOutput) {
       for (AudioBuffer& buffer : Buffers(buffers)) std::memset(buffer.data, 0, buffer.dataByteSize);
     }
     hasOutput = true;
+    ++mProcessedChannels;
     voice->ProcessDownlinkAudio(buffers, frames, time);
   }
   StopWhenIdle();
@@ -51,8 +57,8 @@ bool AQMEDevice::RenderOutput(UInt32 frames, AudioBufferList& buffers, const Aud
            !(flags & kRenderAction_OutputIsSilence);
   }
   const FlushDenormals flush;
+  const Float32 gain = plan->fastChannel->AppliedGain();  // the mixers glide from here when this cycle changes it
   if (!plan->fastChannel->RenderDirectly(time, frames, buffers)) return false;
-  const Float32 gain = plan->fastChannel->AppliedGain();
   if (gain != 1) {
     mFastPathVolume.level.current = mFastPathVolume.level.target = gain;
     mFastPathVolume.ApplyInPlace(buffers, frames);
@@ -90,6 +96,13 @@ void AQMEDevice::StopWhenIdle() {
 
 void AQMEDevice::IO_BufferSizeChanged() {
   if (mVoicePath) mVoicePath->AdaptToDevice();
+}
+
+void AQMEDevice::PublishPreparingPlayers() {
+  std::vector<AQIONodeClient*> players;
+  std::ranges::copy_if(mClients, std::back_inserter(players),
+                       [](const AQIONodeClient* client) { return client->preparesOutput && client->isRunning; });
+  mPreparingPlayers.Set(mIOUnit->Gate(), std::make_shared<std::vector<AQIONodeClient*>>(std::move(players)));
 }
 
 // The way through the mixers
@@ -194,6 +207,22 @@ void AQMEDevice::LetFreewheel() {
 bool AQMEDevice::AwaitIOCycle(bool oneCycleTimeout) {
   const HvMutex::Unlocker unlocker(Mutex());  // all players are silent while a change of the device waits for the lock
   return mIOUnit->AwaitIOCycle(oneCycleTimeout ? AQMEIOUnit::WaitFor::kOneCycle : AQMEIOUnit::WaitFor::kCycle);
+}
+
+void AQMEDevice::SetSilent(AQIONodeClient& client, bool isSilent) {
+  const HvMutex::Locker lock(Mutex());
+  if (IsOffline()) return;  // nobody hears a cut between two renders
+  if (MixerChannel* const channel = ChannelOf(client)) channel->SetSilent(isSilent);
+}
+
+void AQMEDevice::AwaitSilence(AQIONodeClient& client) {
+  const UInt64 end = HostTimeAfter(kLongestFade);
+  const HvMutex::Locker lock(Mutex());
+  // Without the lock, others may stop the client or add it anew.
+  for (const MixerChannel* channel = ChannelOf(client); channel && channel->IsFadingOut();
+       channel = ChannelOf(client)) {
+    if (!AwaitIOCycle(true) && HvHostTimeBase::GetCurrentTime() >= end) return;
+  }
 }
 
 void AQMEDevice::StopFreewheeling() {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <numeric>
 
 #include "Quillon/Quillon.h"
 #include "server/engine/AQMEDevice.h"
@@ -40,7 +41,7 @@ HvStreamBasicDescription AQMEDevice::HardwareMixFormat(UInt32 channels, Float64 
 }
 
 HvStreamBasicDescription AQMEDevice::MixFormat(UInt32 channels, Float64 sampleRate) const {
-  if (MixEngineAlwaysFloat() || (mVoicePath && mVoicePath->HasClients())) {
+  if (MixEngineAlwaysFloat()) {
     return {sampleRate, HvStreamBasicDescription::kFloat32, channels, false};
   }
   return HardwareMixFormat(channels, sampleRate);
@@ -152,10 +153,12 @@ void AQMEDevice::AdaptOutput() {
   const AudioDeviceID device = GetRealAudioDeviceID();
   const UInt32 deviceChannels = mOutput.deviceFormat.channelsPerFrame;
   std::array<UInt32, 2> stereo{1, 2};
+  std::vector<UInt32> surround(deviceChannels);
+  std::iota(surround.begin(), surround.end(), 0);
   if (!IsOffline()) {
     stereo = {1, 0};
     GetHardwareValue(device, kDevice_StereoChannels, stereo, kHardwareScope_Output);
-    mOutputLayout = SurroundLayout(device, deviceChannels);
+    mOutputLayout = SurroundLayout(device, deviceChannels, surround);
   }
   // The unit converts to the device's first channels, so others can only be reached by giving it all.
   const bool usesAll = IsOffline() || mOutputLayout.NumberChannels() != 0 || std::max(stereo[0], stereo[1]) > 2;
@@ -163,7 +166,7 @@ void AQMEDevice::AdaptOutput() {
   for (UInt32 channel = 0; channel < deviceChannels; ++channel) {
     if (usesAll || channel + 1 == stereo[0] || channel + 1 == stereo[1]) channels.push_back(channel);
   }
-  mMaps = MixMaps(channels, {stereo[0] - 1, stereo[1] - 1}, mOutputLayout);
+  mMaps = MixMaps(channels, {stereo[0] - 1, stereo[1] - 1}, mOutputLayout, surround);
   mOutput.ioFormat = MixFormat(static_cast<UInt32>(channels.size()), mOutput.deviceFormat.sampleRate);
   if (!channels.empty()) {
     mIOUnit->ConnectClientToStream(*this, false, kStream_Main);
@@ -173,20 +176,22 @@ void AQMEDevice::AdaptOutput() {
   ApplyMasterMixFormat();
 }
 
-/// What a device with more than two loudspeakers says of them; empty for others.
-HvAudioChannelLayout AQMEDevice::SurroundLayout(AudioDeviceID device, UInt32 deviceChannels) {
+/// What a device with more than two loudspeakers says of them, and which channels they have; empty for others.
+HvAudioChannelLayout AQMEDevice::SurroundLayout(AudioDeviceID device, UInt32 deviceChannels,
+                                                std::vector<UInt32>& outChannels) {
   constexpr UInt32 kLeastChannels = 3;
-  const auto bytes = GetHardwareList<UInt8>(device, kDevice_ChannelLayout, kHardwareScope_Output);
+  outChannels.clear();
+  auto bytes = GetHardwareList<UInt8>(device, kDevice_ChannelLayout, kHardwareScope_Output);
   if (!IsWholeChannelLayout(bytes.data(), bytes.size())) return HvAudioChannelLayout();
-  std::vector<UInt8> aligned(bytes);
-  const auto& layout = *reinterpret_cast<const AudioChannelLayout*>(aligned.data());
-  const std::span descriptions(layout.channelDescriptions, layout.numberChannelDescriptions);
-  const bool areAllUsed = std::ranges::all_of(descriptions, [](const AudioChannelDescription& description) {
-    return description.channelLabel != kChannelLabel_Unused && description.channelLabel != kChannelLabel_Unknown;
-  });
-  if (descriptions.size() < kLeastChannels || descriptions.size() != deviceChannels || !areAllUsed) {
-    return HvAudioChannelLayout();
+  auto& layout = *reinterpret_cast<AudioChannelLayout*>(bytes.data());
+  for (UInt32 channel = 0; channel < layout.numberChannelDescriptions; ++channel) {
+    const AudioChannelDescription& description = layout.channelDescriptions[channel];
+    if (description.channelLabel == kChannelLabel_Unused || description.channelLabel == kChannelLabel_Unknown) continue;
+    layout.channelDescriptions[outChannels.size()] = description;
+    outChannels.push_back(channel);
   }
+  if (outChannels.size() < kLeastChannels || outChannels.back() >= deviceChannels) return HvAudioChannelLayout();
+  layout.numberChannelDescriptions = static_cast<UInt32>(outChannels.size());
   return HvAudioChannelLayout(&layout);
 }
 

@@ -37,6 +37,9 @@ OSStatus AQMEDevice::SetParameters(AQIONodeClient& client, const XAudioTimeStamp
     return dispatcher->SetParameters(when, count, ids, values);
   }
   MixerChannel* const channel = ChannelOf(client);
+  if (!channel && mVoicePath && !when) {
+    return setAll([&](UInt32 id, Float32 value) { return mVoicePath->SetOutputParameter(client, id, value); });
+  }
   if (!channel) return kQueueError_NoParameterTarget;
   if (when && when->flags != 0) return channel->ScheduleParameters(*when, count, ids, values);
   return setAll([&](UInt32 id, Float32 value) { return channel->SetParameter(id, value); });
@@ -101,7 +104,7 @@ OSStatus AQMEDevice::GetTimeCompressionRange(AQIONodeClient& client, AudioValueR
   return channel ? channel->GetTimeCompressionRange(outRange) : OSStatus{kQueueError_NoParameterTarget};
 }
 
-/// Players leave the conversion to the graphs, which go by the device.
+/// Players leave the conversion to the graphs, which always do their best.
 void AQMEDevice::SRCQualityChanged(AQIONodeClient& client) {
   const HvMutex::Locker lock(Mutex());
   if (BaseInputDispatcher* const dispatcher = DispatcherOf(client)) dispatcher->SRCQualityChanged();

@@ -89,6 +89,7 @@ OSStatus AQMEIOUnit::AttachToDevice() {
   mListenerProxy->AddHALListener(this, device, {{kDevice_BufferFrames, kHardwareScope_Global, kHardwareElement_Whole}},
                                  [this](UInt32 delivery, auto) {
                                    if (!(delivery & HvListenerProxy::kHasLock)) return false;
+                                   ReadDevice();  // its latency may be some cycles
                                    const auto clients = mNotificationClients;
                                    for (AQMEIOClient* client : clients) client->IO_BufferSizeChanged();
                                    return true;

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "Sonorix/AudioUnit.h"
+#include "platform/threads/HostClock.h"
 #include "realtime/RenderGate.h"
 #include "server/engine/HvListenerProxy.h"
 #include "server/engine/Waiter.h"
@@ -92,6 +93,8 @@ class AQMEIOUnit {
 
   /// Tells cycles apart, for the I/O thread.
   UInt32 CycleNumber() const { return mWaiter.CycleNumber(); }
+  /// The host time at which the cycle in progress began, for the I/O thread.
+  UInt64 CycleStart() const { return mCycleStart; }
   /// 0 before the first one.
   UInt32 GetIOCycleSizeFrames() const { return mCycleFrames; }
   UInt32 GetOutputLatencySamples() const { return mOutputLatency + mCycleFrames; }
@@ -149,7 +152,9 @@ class AQMEIOUnit {
    public:
     explicit Cycle(AQMEIOUnit& unit)
         : mPass(unit.mGate), mCanRun(mPass == RenderGate::kOpen && !unit.mIsAdaptationPending) {
-      if (mPass != RenderGate::kBusy) mCycle.emplace(unit.mWaiter);
+      if (mPass == RenderGate::kBusy) return;
+      mCycle.emplace(unit.mWaiter);
+      unit.mCycleStart = mach_absolute_time();
       if (mCanRun) ++unit.mServingCycles;
     }
     /// Otherwise it is to be silent.
@@ -185,6 +190,7 @@ class AQMEIOUnit {
   std::atomic<UInt32> mOutputLatency{0};  // frames, beside the cycle
   std::atomic<bool> mIsAdaptationPending{false};
   UInt32 mAdaptationGeneration = 1000;
+  UInt64 mCycleStart = 0;  // the I/O thread's own
 
   static inline std::atomic<UInt32> sWaitingThreads{0};
 };

@@ -19,7 +19,7 @@ void NoteOutputEnd(AQIONodeClient& client, const AudioTimeStamp& time, Float64 l
   client.outputEndHostTime = now + HvHostTimeBase::FromSeconds(latency + kMargin);
 }
 
-void StepClientTime(AQIONodeClient& client, UInt32 frames, Float64 rate) {
+static void Step(AQIONodeClient& client, UInt32 frames, Float64 rate) {
   const DeviceTimeTracker* tracker = client.timestampGenerator.tracker;
   XAudioTimeStamp& time = client.nodeTime;
   if (!tracker) {
@@ -42,4 +42,19 @@ void StepClientTime(AQIONodeClient& client, UInt32 frames, Float64 rate) {
   time.flags = kAudioTimeStamp_SampleTimeValid | kAudioTimeStamp_HostTimeValid;
   client.nextNodeSampleTime = time.sampleTime + frames;
   client.timestampGenerator.anchor.Set({time.sampleTime, device.DeviceSampleTime()});
+}
+
+void StepClientTime(AQIONodeClient& client, UInt32 frames, Float64 rate) {
+  if (!client.preparesOutput) Step(client, frames, rate);
+}
+
+void PrepareClientOutput(AQIONodeClient& client, UInt32 deviceFrames) {
+  const DeviceTimeTracker* const tracker = client.timestampGenerator.tracker;
+  const Float64 deviceRate = tracker ? tracker->Now().sampleRate : 0;
+  const Float64 ratio = deviceRate > 0 ? client.ioFormat.sampleRate / deviceRate : 1;
+  const Float64 wanted = client.unpreparedFrames + deviceFrames * ratio;
+  const auto frames = SaturateTo<UInt32>(std::floor(wanted));
+  client.unpreparedFrames = wanted - frames;
+  Step(client, frames, 1);
+  client.PrepareOutput(client.nodeTime, frames);
 }

@@ -12,5 +12,8 @@ void ResetClientTime(AQIONodeClient& client);
 void NoteOutputEnd(AQIONodeClient& client, const AudioTimeStamp& time, Float64 latency);
 
 /// Gives the client its time for the frames of this cycle. The rate is how fast the client's samples pass by while it
-/// plays. For the I/O thread.
+/// plays. For the I/O thread. Does nothing for a client that was prepared.
 void StepClientTime(AQIONodeClient& client, UInt32 frames, Float64 rate = 1);
+
+/// Gives a player that prepares its output the time for the frames of this cycle of the device, and has it begin.
+void PrepareClientOutput(AQIONodeClient& client, UInt32 deviceFrames);

@@ -11,6 +11,7 @@ namespace {
 
 constexpr UInt32 kSpareFrames = 16;
 constexpr OSStatus kNoMoreThisCycle = 1;
+constexpr SInt32 kHighestQuality = 127;
 constexpr UInt32 kRateAlgorithmProperty = FourCC("srca");  // kSampleRateConverter_...
 
 }  // namespace
@@ -25,7 +26,7 @@ InputConverter::InputConverter(const HvStreamBasicDescription& from, const HvStr
     AudioConverterSetProperty(mConverter, property, sizeof value, &value);
   };
   if (conversion.algorithm != 0) set(kRateAlgorithmProperty, conversion.algorithm);
-  if (conversion.quality >= 0) set(kConverterProperty_SampleRateQuality, conversion.quality);
+  set(kConverterProperty_SampleRateQuality, conversion.quality >= 0 ? conversion.quality : kHighestQuality);
 }
 
 const AudioBufferList* InputConverter::Convert(const AudioBufferList& input, UInt32& ioFrames) {

@@ -8,7 +8,8 @@ namespace engine {
 /// Turns what a device has captured in a cycle into another format.
 class InputConverter {
  public:
-  /// How sample rates are converted. The values are those that a client can ask for.
+  /// How sample rates are converted. The values are those that a client can ask for; without one it is done as well as
+  /// can be.
   struct RateConversion {
     UInt32 algorithm = 0;
     SInt32 quality = -1;

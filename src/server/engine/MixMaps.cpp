@@ -14,7 +14,7 @@ StereoBalance StereoBalance::FromPreferences() {
 }
 
 MixMaps::MixMaps(const std::vector<UInt32>& channels, const std::array<UInt32, 2>& leftAndRight,
-                 const HvAudioChannelLayout& layout)
+                 const HvAudioChannelLayout& layout, const std::vector<UInt32>& surroundChannels)
     : mono(1, static_cast<UInt32>(channels.size())), stereo(2, static_cast<UInt32>(channels.size())) {
   for (UInt32 column = 0; column < channels.size(); ++column) {
     for (UInt32 side = 0; side < 2; ++side) {
@@ -22,12 +22,16 @@ MixMaps::MixMaps(const std::vector<UInt32>& channels, const std::array<UInt32, 2
     }
   }
   if (const UInt32 count = layout.NumberChannels()) {
-    multichannel = HvMixMap(count, count);
+    HvMixMap map(count, count);
     const AudioChannelLayout* const both[2] = {layout, layout};
-    auto size = static_cast<UInt32>(multichannel.levels.size() * sizeof(Float32));
-    if (AudioFormatGetProperty(kFormatProperty_MatrixMixMap, sizeof both, both, &size, multichannel.levels.data()) !=
-        kNoError) {
-      for (UInt32 i = 0; i < count; ++i) multichannel.At(i, i) = 1;
+    auto size = static_cast<UInt32>(map.levels.size() * sizeof(Float32));
+    if (AudioFormatGetProperty(kFormatProperty_MatrixMixMap, sizeof both, both, &size, map.levels.data()) != kNoError) {
+      for (UInt32 i = 0; i < count; ++i) map.At(i, i) = 1;
+    }
+    multichannel = HvMixMap(count, static_cast<UInt32>(channels.size()));
+    for (UInt32 column = 0; column < channels.size(); ++column) {
+      const auto place = std::ranges::find(surroundChannels, channels[column]) - surroundChannels.begin();
+      for (UInt32 row = 0; place < count && row < count; ++row) multichannel.At(row, column) = map.At(row, place);
     }
   }
 }

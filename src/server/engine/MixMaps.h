@@ -19,9 +19,9 @@ struct StereoBalance {
 /// How mono, stereo and multichannel sound reaches the channels that a device uses.
 struct MixMaps {
   /// The used channels, counted from 0, with the left and the right one among them. An empty layout is not
-  /// multichannel.
+  /// multichannel; the channels of another one are the surround channels, in their order.
   MixMaps(const std::vector<UInt32>& channels, const std::array<UInt32, 2>& leftAndRight,
-          const HvAudioChannelLayout& layout);
+          const HvAudioChannelLayout& layout, const std::vector<UInt32>& surroundChannels);
   MixMaps() = default;
 
   MixMaps With(const StereoBalance& balance) const;

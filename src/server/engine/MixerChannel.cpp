@@ -8,12 +8,14 @@
 #include "platform/Saturate.h"
 #include "server/engine/AQMEDevice.h"
 #include "server/engine/ClientTime.h"
+#include "server/engine/FiniteSamples.h"
 #include "utility/HvBufferList.h"
 #include "utility/HvHostTimeBase.h"
 
 namespace {
 
-constexpr UInt32 kUnsteadyCyclesAfterChange = 8;  // what the mixer takes to glide to a new volume
+constexpr Float64 kGlideSeconds = 0.05;     // what the mixer takes to arrive at a new volume
+constexpr Float64 kFadeOutSeconds = 0.015;  // what it takes to come 40 dB down
 
 /// Which gain a volume or ramp-time parameter belongs to; -1 for others.
 constexpr SInt32 kStageOfVolume[] = {-1, 0, -1, -1, -1, 1, -1, -1, -1, 2, -1, 3, -1, -1, 4};
@@ -69,7 +71,6 @@ OSStatus MixerChannel::SetParameterInCycle(UInt32 id, Float32 value) {
   if (kStageOfVolume[id] < 0) return SetParameter(id, value);
   const UInt32 stage = kStageOfVolume[id];
   mGains.SetNow(stage, value, SaturateTo<UInt32>(mRampTimes[stage] * mGraph.Key().sampleRate));
-  mUnsteadyCycles = kUnsteadyCyclesAfterChange;
   return kNoError;
 }
 
@@ -129,7 +130,25 @@ void MixerChannel::UpdateVolume() {
   const Float32 gain = mDuckingFactor * mGains.Product();
   if (gain == mAppliedGain) return;
   mAppliedGain = gain;
+  BeginGlide();
   mGraph.Mixer().SetParameter(kMixerParameter_Gain, kUnitScope_Input, mBus, gain);
+}
+
+void MixerChannel::BeginGlide() { mGlideFrames = SaturateTo<UInt32>(mGraph.Key().sampleRate * kGlideSeconds); }
+
+void MixerChannel::SetSilent(bool isSilent) {
+  if (mIsSilent == isSilent) return;
+  mGraph.Mixer().SetParameter(kMixerParameter_Enable, kUnitScope_Input, mBus, !isSilent);
+  mIsSilent = isSilent;
+  mSilentSince = mDevice.GetIOCycleNumber();
+}
+
+bool MixerChannel::IsFadingOut() const {
+  if (!mIsSilent || !mIsConnected || !mHasSound) return false;
+  // Only whole cycles count. The number is odd during one.
+  const UInt32 cycles = (mDevice.GetIOCycleNumber() - mSilentSince - mSilentSince % 2) / 2;
+  return static_cast<Float64>(cycles) * mDevice.GetIOCycleSizeFrames() <
+         kFadeOutSeconds * mDevice.GetDeviceSampleRate();
 }
 
 // Rendering
@@ -138,6 +157,8 @@ OSStatus MixerChannel::Connect() {
   mGains.TakeChanges();
   mAppliedGain = std::nanf("");  // the bus may have been another channel's
   UpdateVolume();
+  mGlideFrames = 0;  // the mixer begins with these levels
+  mHasSound = false;
   if (mPan != 0) SetPan(mPan);
   const XAUMixer& mixer = mGraph.Mixer();
   mIsConnected = true;
@@ -161,15 +182,10 @@ bool MixerChannel::AllowsFastPath(HvStreamBasicDescription::CommonPCMFormat mast
 }
 
 bool MixerChannel::IsSteady() {
-  const Float32 gain = mAppliedGain;
   mGains.TakeChanges();
   UpdateVolume();
-  if (gain != mAppliedGain || mGains.IsRamping()) mUnsteadyCycles = kUnsteadyCyclesAfterChange;
-  if (mUnsteadyCycles > 0) {
-    --mUnsteadyCycles;
-    return false;
-  }
-  return mPan == 0;
+  if (mIsSilent || mPan != 0) BeginGlide();  // to where a single player is heard
+  return mGlideFrames == 0 && !mGains.IsRamping();
 }
 
 bool MixerChannel::RenderDirectly(const AudioTimeStamp& time, UInt32 frames, AudioBufferList& data) {
@@ -195,7 +211,9 @@ bool MixerChannel::Render(const AudioTimeStamp& time, UInt32 frames, AudioBuffer
 
   SInt64 sampleTime = kNoSampleTime;
   mDevice.SetChannelInCall(this);
-  const UInt32 result = mClient.DequeueOutput(mClient.nodeTime, frames, data, !isDirect, sampleTime);
+  // What is to be made sound may not lie in the client's own memory.
+  const bool handOverAllowed = !isDirect && !mClient.ioFormat.IsFloat();
+  const UInt32 result = mClient.DequeueOutput(mClient.nodeTime, frames, data, handOverAllowed, sampleTime);
   mDevice.SetChannelInCall(nullptr);
   mClient.wasServiced = true;
   if (result & kDequeue_Ended) NoteOutputEnd(mClient, time, mDevice.OutputLatency());
@@ -203,8 +221,16 @@ bool MixerChannel::Render(const AudioTimeStamp& time, UInt32 frames, AudioBuffer
   mSchedule.AddPendingEvents();
   ApplyDueParameters(frames, sampleTime);
   const bool hasData = !(result & kDequeue_NoData);
+  mHasSound = hasData;
+  if (mIsSilent) {
+    BeginGlide();
+  } else if (hasData) {
+    mGlideFrames -= std::min(mGlideFrames, frames);
+  }
   if (!hasData) {
     for (AudioBuffer& buffer : Buffers(data)) std::memset(buffer.data, 0, buffer.dataByteSize);
+  } else {
+    SilenceNonNumbers(mClient.ioFormat, data);
   }
   mGains.Advance(mClient.nodeTime.sampleTime, frames);
   UpdateVolume();

@@ -55,6 +55,12 @@ class MixerChannel {
 
   /// What the mixer gets.
   HvStreamBasicDescription OutputFormat() const { return mLast ? mLast->OutputFormat() : mClient.ioFormat; }
+  /// Has the mixer glide to silence, or out of it again, while the client goes on giving its frames.
+  void SetSilent(bool isSilent);
+  bool IsSilent() const { return mIsSilent; }
+  /// Whether something is still heard of a silent channel.
+  bool IsFadingOut() const;
+
   /// Feeds the mixer's bus. The channel belongs to the I/O thread until it is disconnected.
   OSStatus Connect();
   void Disconnect();
@@ -79,6 +85,8 @@ class MixerChannel {
   bool Render(const AudioTimeStamp& time, UInt32 frames, AudioBufferList& data, bool isDirect);
   void ApplyDueParameters(UInt32 frames, SInt64 sampleTime);
   void UpdateVolume();
+  /// The mixer's levels are about to move: it has to be heard until they have arrived.
+  void BeginGlide();
 
   OSStatus SetGain(UInt32 stage, Float32 gain);
   OSStatus SetDuckingAmount(Float32 amount);
@@ -108,8 +116,12 @@ class MixerChannel {
   std::atomic<Float32> mPlaybackRate{1};
   std::atomic<SInt32> mEQPreset{0};
   UInt32 mTimePitchAlgorithm = 0;
-  Float32 mAppliedGain = 1;    // the mixer input's volume
-  UInt32 mUnsteadyCycles = 0;  // that are still to come
+  Float32 mAppliedGain = 1;  // the mixer input's volume
+  UInt32 mGlideFrames = 0;   // that the mixer has still to sound
+
+  std::atomic<bool> mIsSilent{false};
+  std::atomic<bool> mHasSound{false};  // in the last cycle
+  UInt32 mSilentSince = 0;             // the number of the cycle then
 
   ParameterSchedule mSchedule;
   std::atomic<UInt32> mDeferred{0};  // a bit for each parameter that needs a control thread

@@ -9,7 +9,6 @@ namespace {
 
 constexpr UInt32 kSpareFrames = 20;  // that a converter may ask for
 constexpr UInt32 kHighestQuality = 127;
-constexpr UInt32 kUsualQuality = 64;
 
 void SetMixMatrix(const XAUMixer& mixer, UInt32 bus, const HvMixMap& map) {
   if (map.levels.empty()) return;
@@ -54,7 +53,7 @@ OSStatus SubmixGraph::FeedMixer(MixerChannel& channel) {
   if (const OSStatus status = mMixer.SetFormat(kUnitScope_Input, channel.Bus(), channel.OutputFormat())) return status;
   mMixer.SetParameter(kMixerParameter_Pan, kUnitScope_Input, channel.Bus(), 0);  // the bus may have been another's
   SetInputLayout(channel);
-  mMixer.SetParameter(kMixerParameter_Enable, kUnitScope_Input, channel.Bus(), 1);
+  mMixer.SetParameter(kMixerParameter_Enable, kUnitScope_Input, channel.Bus(), !channel.IsSilent());
   channel.Client().ApplyParameters(&mDevice);
   return channel.Connect();
 }
@@ -72,10 +71,6 @@ void SubmixGraph::SetInputLayout(const MixerChannel& channel) const {
   HvMixMap map(channels, mFormat.channelsPerFrame);
   for (UInt32 i = 0; i < std::min(map.rows, map.columns); ++i) map.At(i, i) = 1;
   SetMixMatrix(mMixer, channel.Bus(), map);
-}
-
-void SubmixGraph::SilenceChannel(const MixerChannel& channel) const {
-  mMixer.SetParameter(kMixerParameter_Enable, kUnitScope_Input, channel.Bus(), 0);
 }
 
 void SubmixGraph::DisconnectChannel(MixerChannel& channel) {
@@ -114,8 +109,7 @@ OSStatus SubmixGraph::ConnectToMaster() {
     OSStatus status = mConverter.Connect(0, mMixer);
     if (status == kNoError) status = mConverter.SetFormat(kUnitScope_Output, 0, converted);
     if (status != kNoError) return status;
-    mConverter.Set(kUnitProperty_RenderQuality, kUnitScope_Global, 0,
-                   mDevice.IsOutputHighQuality() ? kHighestQuality : kUsualQuality);
+    mConverter.Set(kUnitProperty_RenderQuality, kUnitScope_Global, 0, kHighestQuality);
     if (const OSStatus error = mConverter.Initialize(frames)) return error;
     frames = SaturateTo<UInt32>(frames * mKey.sampleRate / master.sampleRate) + kSpareFrames;
   }

@@ -48,8 +48,6 @@ class SubmixGraph {
 
   /// The first and the last one connect the graph with the master.
   OSStatus ConnectChannel(MixerChannel& channel);
-  /// The mixer glides to the channel's silence in its next cycle.
-  void SilenceChannel(const MixerChannel& channel) const;
   void DisconnectChannel(MixerChannel& channel);
   OSStatus ConnectToMaster();
   void DisconnectFromMaster();

@@ -6,9 +6,9 @@
 
 /// Stand-ins for devices that the hardware layer decides on, and for one without hardware.
 enum PseudoDevice : UInt32 {
-  kPseudoDevice_DefaultOutput = 0xFFFFFFFF,
+  kPseudoDevice_DefaultOutput = kMixerEngineDevice_DefaultOutput,
   kPseudoDevice_DefaultInput = 0xFFFFFFFE,
-  kPseudoDevice_SystemOutput = 0xFFFFFFFD,  // for system sounds
+  kPseudoDevice_SystemOutput = kMixerEngineDevice_SystemOutput,  // for system sounds
   kPseudoDevice_Offline = 0xFFFFFFF8
 };
 constexpr bool IsDefaultDevice(UInt32 device) {

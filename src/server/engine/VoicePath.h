@@ -17,16 +17,18 @@ class VoicePath {
 
   virtual OSStatus AddOutputClient(AQIONodeClient& client) = 0;
   virtual void RemoveOutputClient(AQIONodeClient& client) = 0;
+  virtual OSStatus SetOutputParameter(const AQIONodeClient& client, UInt32 id, Float32 value) = 0;
+  /// Has a player fade out until it starts again. False when it is not heard any more.
+  virtual bool FadeOut(const AQIONodeClient& client) = 0;
   /// Gives the client's place among the recorders.
   virtual OSStatus AddInputClient(AQIONodeClient& client, std::shared_ptr<BaseInputDispatcher>& outDispatcher) = 0;
   virtual void RemoveInputClient(AQIONodeClient& client) = 0;
-  /// The device mixes in floats for them.
-  virtual bool HasClients() const = 0;
   /// Its formats or the length of its cycles have changed.
   virtual void AdaptToDevice() = 0;
 
   // On the I/O thread.
 
+  /// Whether the path changes what the device plays.
   virtual bool IsActive() const = 0;
   virtual void ProcessDownlinkAudio(AudioBufferList& buffers, UInt32 frames, const AudioTimeStamp& time) = 0;
 

@@ -180,9 +180,8 @@ SInt64 AQOfflineMixer::FramesAvailable(UInt32 wanted, bool& outAllEnded) {
   for (ConnectedQueue& queue : mQueues) {
     if (queue.end) continue;
     AudioQueueObject::OfflineProspect prospect;
-    With(queue, [&](AudioQueueObject& object) {
-      prospect = object.PreflightOfflineRender(mMixFormat.sampleRate, mSampleTime, wanted);
-    });
+    With(queue,
+         [&](AudioQueueObject& object) { prospect = object.PreflightOfflineRender(mMixFormat.sampleRate, wanted); });
     if (!prospect.isRunning) {
       if (queue.hasStarted) {
         queue.end = 0;
@@ -306,6 +305,6 @@ AQOfflineMixer::Rendered AQOfflineMixer::Render(UInt32 bytesPerBuffer, bool want
     mCompletionBytes += kCompletionStep;
   }
   rendered.block = mBlock.GetToken();
-  rendered.isAtEnd = mIsAtEnd;
+  rendered.isAtEnd = mIsAtEnd && (mOutputFormat.IsPCM() || rendered.packets == 0);  // an encoder holds packets back
   return rendered;
 }

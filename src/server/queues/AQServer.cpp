@@ -46,7 +46,11 @@ void AQServer::End() {
   if (!server) return;
   server->Stop();
   server->mWorkTimer->Invalidate();
-  server->EndQueuesOf(nullptr);
+  {
+    std::unique_lock lock(server->mDeadClientsLock);
+    server->mHasEndedQueues.wait(lock, [&] { return server->mDeadClients == 0; });
+  }
+  server->EndQueues(server->QueuesOf(nullptr));
   for (const auto& client : server->GetClients()) server->RemoveMachClient(*client);
 }
 
@@ -122,19 +126,36 @@ void AQServer::ClientDied(const std::shared_ptr<Client>& client) {
     const HvMutex::Locker lock(mServerLock);
     if (const auto record = std::dynamic_pointer_cast<AQRemoteClient>(client)) record->isDead = true;
   }
-  EndQueuesOf(client.get());
+  auto owners = QueuesOf(client.get());
+  if (owners.empty()) return;
+  {
+    const std::lock_guard lock(mDeadClientsLock);
+    ++mDeadClients;
+  }
+  dispatch_async(dispatch_get_global_queue(DispatchPriority::kDefault), [this, owners = std::move(owners)]() mutable {
+    EndQueues(std::exchange(owners, {}));
+    const std::lock_guard lock(mDeadClientsLock);
+    --mDeadClients;
+    mHasEndedQueues.notify_all();  // the server may be gone after the lock
+  });
 }
 
 /// Of everybody for null.
-void AQServer::EndQueuesOf(const Client* client) {
-  std::vector<std::shared_ptr<AudioQueueOwner>> ended;
-  {
-    const HvMutex::Locker lock(mServerLock);
-    for (const auto& [id, owner] : mQueues) {
-      if (!client || owner->GetClient().get() == client) ended.push_back(owner);
-    }
+std::vector<std::shared_ptr<AudioQueueOwner>> AQServer::QueuesOf(const Client* client) const {
+  const HvMutex::Locker lock(mServerLock);
+  std::vector<std::shared_ptr<AudioQueueOwner>> owners;
+  for (const auto& [id, owner] : mQueues) {
+    if (!client || owner->GetClient().get() == client) owners.push_back(owner);
   }
-  for (const auto& owner : ended) {
+  return owners;
+}
+
+void AQServer::EndQueues(const std::vector<std::shared_ptr<AudioQueueOwner>>& owners) {
+  for (const auto& owner : owners) {
+    const HvMutex::Tryer lock(owner->GetMutex());  // one that is busy fades out by itself
+    if (lock.HasLock() && owner->GetQueue()) owner->GetQueue()->BeginFadeOut();
+  }
+  for (const auto& owner : owners) {
     {
       const HvMutex::Locker lock(owner->GetMutex());
       owner->EndQueue();

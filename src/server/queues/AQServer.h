@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <map>
 
 #include "server/queues/AudioQueueOwner.h"
@@ -43,13 +44,18 @@ class AQServer final : public XMachServer {
   std::shared_ptr<AQRemoteClient> FindOrCreateRemoteClient(const MessageSender& sender, mach_port_t port);
   void ReleaseRemoteClient(const std::shared_ptr<AQRemoteClient>& client);
   void ClientDied(const std::shared_ptr<Client>& client) override;
-  void EndQueuesOf(const Client* client);
+  std::vector<std::shared_ptr<AudioQueueOwner>> QueuesOf(const Client* client) const;
+  void EndQueues(const std::vector<std::shared_ptr<AudioQueueOwner>>& owners);
   std::vector<std::shared_ptr<AudioQueueOwner>> QueuesFrom(SInt32 process) const;
   void RunDueWork();
 
   mutable HvMutex mServerLock{"AQServer.mServerLock"};  // taken after a queue's lock
   std::map<UInt32, std::shared_ptr<AudioQueueOwner>> mQueues;
   std::map<SInt32, std::weak_ptr<ClientLimits>> mLimits;  // by process
+
+  std::mutex mDeadClientsLock;
+  std::condition_variable mHasEndedQueues;
+  UInt32 mDeadClients = 0;  // whose queues are being ended
 
   std::mutex mWorkLock;
   std::multimap<UInt64, std::function<void()>> mWork;  // by host time

@@ -82,6 +82,7 @@ AudioQueueObject::~AudioQueueObject() { Dispose(); }
 
 void AudioQueueObject::Dispose() {
   if (std::exchange(mIsDisposed, true)) return;
+  FadeOut();  // while the converter thread still feeds it
   mIsDisposing = true;
   const ConverterHold hold(*this);
   CatchStatus(0, 0, [this] {

@@ -49,6 +49,8 @@ class AudioQueueObject final : public AQIONodeClient,
   /// Decodes so many frames ahead, or a quarter of a second for 0. Returns how many there are.
   UInt32 Prime(UInt32 frames);
   void Start(const XAudioTimeStamp& startTime);
+  /// Has the queue fade out, for whoever is going to pause, stop or dispose of several: they then wait together.
+  void BeginFadeOut();
   void BeginPause(bool forInterruption);
   void EndPause(const XAudioTimeStamp& time, bool forInterruption);
   enum StopState { kStopQueued, kStoppedBefore, kStopped };
@@ -128,7 +130,7 @@ class AudioQueueObject final : public AQIONodeClient,
     bool isRunning = false;
     bool isAtEnd = false;  // no more will come
   };
-  OfflineProspect PreflightOfflineRender(Float64 renderSampleRate, SInt64 renderTime, UInt32 frames);
+  OfflineProspect PreflightOfflineRender(Float64 renderSampleRate, UInt32 frames);
   /// Into a buffer of the queue.
   void OfflineRender(const XAudioTimeStamp& time, AQBuffer& buffer, UInt32 frames);
   /// The buffers that were played or decoded to their ends since the last call.
@@ -209,6 +211,9 @@ class AudioQueueObject final : public AQIONodeClient,
   UInt32 CodecType() const { return isInput ? kComponentType_Encoder : kComponentType_Decoder; }
   void ChooseCodec(OSType type);
   void LearnCodecOutputFormats();
+  /// Before the node mixes the queue.
+  void SetDecodedLayout(const HvAudioChannelLayout& layout);
+  void ChooseIOLayout(UInt32 channels);
   const char* UsualDevice() const;
   void EnableProcessingFeatures();
   void PerformHardwareFormatChanged(UInt32 changes);
@@ -220,6 +225,8 @@ class AudioQueueObject final : public AQIONodeClient,
   void BeginRunning();
   XAudioTimeStamp NodeTimeOfStart(const XAudioTimeStamp& startTime) const;
   void StopAndTell();
+  /// Returns when the queue is not heard any more. It still has its sound.
+  void FadeOut();
   /// Pauses after the frames of the last cycle.
   void HoldPosition();
   void StopFromPause();
@@ -257,6 +264,7 @@ class AudioQueueObject final : public AQIONodeClient,
   // Offline.
   SInt64 OfflineFramesAvailable(ConverterConnection& converter);
   bool DecodeOffline(ConverterConnection& converter, SInt64 frames);
+  bool HasDecodedTheEnd(ConverterConnection& converter);
 
   // On the I/O thread.
   void StartTimeResolved(SInt64 nodeSampleTime) override;
@@ -285,6 +293,7 @@ class AudioQueueObject final : public AQIONodeClient,
   OSType mPreferredManufacturer = 0;
   SInt32 mResponsibleProcess = 0;
   HvAudioChannelLayout mContentLayout;
+  HvAudioChannelLayout mDecodedLayout;  // of the decoder's channels, if it knows
   HvAudioChannelLayout mIOLayout;
   QLRef mMagicCookie;
   ClientAllowance::Share mCookieMemory;
@@ -332,6 +341,7 @@ class AudioQueueObject final : public AQIONodeClient,
   // Recording.
   static constexpr UInt64 kStartNotKnown = ~UInt64{0};
   std::atomic<UInt64> mInputStartHostTime{0};
+  bool mInputBegins = false;  // nothing was stored since the start or the pause; for the I/O thread
 
   // Changed only with the I/O thread out.
   std::unique_ptr<IONodeConnection> mConnection;
@@ -342,7 +352,6 @@ class AudioQueueObject final : public AQIONodeClient,
   std::optional<OfflineFormat> mOfflineFormat;
   std::shared_ptr<AQIONode> mOfflineNode;
   std::vector<UInt32> mOfflineCompletions;
-  SInt64 mEndOfPlayedData = kNoSampleTime;  // after the last slice of a stream that ended
 
   std::mutex mPropertyListenerMutex;
   std::vector<UInt32> mListenedProperties;

@@ -232,7 +232,6 @@ void AudioQueueObject::TakeBackPlayed(ConverterConnection& converter) {
   if (!player) return;
   for (ScheduledSlice* slice = player->TakePlayed(); slice;) {
     ScheduledSlice* next = slice->next;
-    if (slice->endedTheStream) mEndOfPlayedData = slice->time.sampleTime + slice->frames;
     AQBuffer* buffer = slice->buffer;
     converter.FreeSlice(*slice);
     if (buffer) HandBack(*buffer);

@@ -50,19 +50,18 @@ bool AudioQueueObject::EnqueueInput(const XAudioTimeStamp& nodeTime, UInt32 fram
 
 void AudioQueueObject::StoreInput(InputRingBuffer& input, const XAudioTimeStamp& nodeTime, UInt32 frames,
                                   const AudioBufferList& buffers) {
-  UInt32 skipped = 0;
-  const UInt64 start = mInputStartHostTime;
-  if (mIsStarted && !mIsPaused && start != kStartNotKnown) {
-    if (HasHostTime(nodeTime) && nodeTime.hostTime < start) {
-      const Float64 early = HvHostTimeBase::ToSeconds(start - nodeTime.hostTime) * ioFormat.sampleRate;
-      skipped = static_cast<UInt32>(std::min<Float64>(early, frames));
-    }
-    if (skipped < frames) {
-      if (skipped != 0 && mMeters) mMeters->Reset();
-      input.StoreCycle(buffers, skipped, frames, nodeTime.sampleTime);
-    }
-  }
-  const bool isFirst = mClock.NextCycle() == kNoSampleTime;
   mClock.BeginCycle(nodeTime.sampleTime, frames);
-  if (isFirst || !mClock.HasAnchor()) mClock.SetAnchor(nodeTime.sampleTime + skipped);
+  if (!mIsStarted || mIsPaused) return;
+  const UInt64 start = mInputStartHostTime;
+  UInt32 skipped = start == kStartNotKnown ? frames : 0;
+  if (skipped == 0 && HasHostTime(nodeTime) && nodeTime.hostTime < start) {
+    const Float64 early = HvHostTimeBase::ToSeconds(start - nodeTime.hostTime) * ioFormat.sampleRate;
+    skipped = static_cast<UInt32>(std::min<Float64>(early, frames));
+  }
+  // Queue time goes on with the first frame that is stored.
+  if (mInputBegins) mClock.SetAnchor(nodeTime.sampleTime + skipped - mPausePosition);
+  if (skipped == frames) return;
+  mInputBegins = false;
+  if (skipped != 0 && mMeters) mMeters->Reset();
+  input.StoreCycle(buffers, skipped, frames, nodeTime.sampleTime);
 }

@@ -89,10 +89,21 @@ Float64 AudioQueueObject::SampleRate() {
   return rate > 0 ? rate : kUsualSampleRate;
 }
 
+void AudioQueueObject::SetDecodedLayout(const HvAudioChannelLayout& layout) {
+  if (mDecodedLayout == layout) return;  // a device that changes may be reading it
+  mDecodedLayout = layout;
+  ChooseIOLayout(ioFormat.channelsPerFrame);
+}
+
+void AudioQueueObject::ChooseIOLayout(UInt32 channels) {
+  mIOLayout = mDecodedLayout.NumberChannels() == channels ? mDecodedLayout : mContentLayout;
+  // The node mixes down without a layout.
+  if (channels <= 2 && mDataFormat.channelsPerFrame >= 3) mIOLayout = HvAudioChannelLayout();
+}
+
 HvStreamBasicDescription AudioQueueObject::GetProposedIOFormat(const HvStreamBasicDescription& deviceFormat, bool) {
   HvStreamBasicDescription data = mDataFormat;
   if (data.sampleRate == 0) data.sampleRate = deviceFormat.sampleRate > 0 ? deviceFormat.sampleRate : kUsualSampleRate;
-  mIOLayout = mContentLayout;
   if (isInput) return data;
 
   const bool isCompanded = data.formatID == kFormatID_ALaw || data.formatID == kFormatID_MuLaw;
@@ -120,8 +131,7 @@ HvStreamBasicDescription AudioQueueObject::GetProposedIOFormat(const HvStreamBas
       proposed = Description(rate, Description::kFixed824, channels, data.channelsPerFrame <= 2);
     }
   }
-  // The node mixes down without a layout.
-  if (channels <= 2 && data.channelsPerFrame >= 3) mIOLayout = HvAudioChannelLayout();
+  ChooseIOLayout(channels);
   return proposed;
 }
 

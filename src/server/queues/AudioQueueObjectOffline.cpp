@@ -9,7 +9,25 @@
 namespace {
 
 constexpr UInt32 kSliceFrames = 512;
-constexpr UInt32 kRateConverterFrames = 64;  // which a change of rate reads ahead
+
+/// How a queue's frames become those of a render.
+class RateChange {
+ public:
+  /// The ratio is how many frames of the queue make one.
+  explicit RateChange(Float64 ratio) : mRatio(ratio > 0 ? ratio : 1), mReadAhead(mRatio != 1 ? 64 : 0) {}
+
+  /// The queue's frames for that many.
+  SInt64 Needed(UInt32 frames) const { return SaturateTo<SInt64>(std::ceil(frames * mRatio)) + mReadAhead; }
+  /// What the queue's frames are enough for, when more follow and when they are the last ones.
+  UInt32 Possible(SInt64 available) const { return Count(std::floor((available - mReadAhead) / mRatio)); }
+  UInt32 Rest(SInt64 available) const { return Count(std::ceil(available / mRatio)); }
+
+ private:
+  static UInt32 Count(Float64 frames) { return SaturateTo<UInt32>(std::max(frames, 0.0)); }
+
+  const Float64 mRatio;
+  const SInt64 mReadAhead;
+};
 
 }  // namespace
 
@@ -55,31 +73,23 @@ bool AudioQueueObject::DecodeOffline(ConverterConnection& converter, SInt64 fram
   return true;
 }
 
-AudioQueueObject::OfflineProspect AudioQueueObject::PreflightOfflineRender(Float64 renderSampleRate, SInt64 renderTime,
-                                                                           UInt32 frames) {
-  OfflineProspect prospect;
-  prospect.isRunning = mIsStarted;
-  if (!mIsStarted) return prospect;
-  ConverterConnection& converter = Connect().GetConverter();
-  const Float64 ratio = SampleRate() / renderSampleRate * mParameters.Get(kQueueParameter_PlayRate);
-  const bool changesRate = ratio > 0 && ratio != 1;
-  const SInt64 needed = changesRate ? SaturateTo<SInt64>(std::ceil(frames * ratio + kRateConverterFrames)) : frames;
-  if (!DecodeOffline(converter, needed)) {
-    prospect.isAtEnd = mWorkQueue.IsEmpty() && !mDecoder.HasLatchedTime() && mEndOfPlayedData != kNoSampleTime &&
-                       mEndOfPlayedData <= renderTime;
-  }
+/// Whether the player has the end of the sound. Only when nothing more could be decoded.
+bool AudioQueueObject::HasDecodedTheEnd(ConverterConnection& converter) {
+  if (const AQCommand* next = mWorkQueue.Head()) return next->kind == AQCommand::kStop;
+  return converter.Player()->StreamEnds() && !mDecoder.HasLatchedTime();
+}
 
-  SInt64 available = OfflineFramesAvailable(converter);
-  if (changesRate) {
-    available = SaturateTo<SInt64>(std::ceil(available / ratio));
-    const AQCommand* head = mWorkQueue.Head();
-    const bool isLast =
-        prospect.isAtEnd ||
-        (head && (head->endsTheStream || head->kind == AQCommand::kStop || head->kind == AQCommand::kDispose));
-    if (!isLast) available -= kRateConverterFrames;
-  }
-  prospect.frames = static_cast<UInt32>(std::clamp<SInt64>(available, 0, UINT32_MAX));
-  return prospect;
+AudioQueueObject::OfflineProspect AudioQueueObject::PreflightOfflineRender(Float64 renderSampleRate, UInt32 frames) {
+  if (!mIsStarted) return {};
+  ConverterConnection& converter = Connect().GetConverter();
+  const RateChange change(SampleRate() / renderSampleRate * mParameters.Get(kQueueParameter_PlayRate));
+  const bool isLast = !DecodeOffline(converter, change.Needed(frames)) && HasDecodedTheEnd(converter);
+  if (!mIsStarted) return {};  // that was the turn of a stop
+  const SInt64 available = OfflineFramesAvailable(converter);
+  UInt32 possible = isLast ? 0 : change.Possible(available);
+  // The client may wait for its last buffer before it enqueues the next one.
+  if (possible == 0 && mWorkQueue.GetHeadFacts().kind != AQCommand::kBuffer) possible = change.Rest(available);
+  return {.frames = possible, .isRunning = true, .isAtEnd = isLast && available <= 0};
 }
 
 void AudioQueueObject::OfflineRender(const XAudioTimeStamp& time, AQBuffer& buffer, UInt32 frames) {
@@ -93,14 +103,18 @@ void AudioQueueObject::OfflineRender(const XAudioTimeStamp& time, AQBuffer& buff
   if (!renderer) Throw(-1);
 
   AudioTimeStamp renderTime = ToAudioTimeStamp(time);
-  const Float64 ratio = SampleRate() / format.sampleRate * mParameters.Get(kQueueParameter_PlayRate);
+  const RateChange change(SampleRate() / format.sampleRate * mParameters.Get(kQueueParameter_PlayRate));
+  const bool wasStarted = mIsStarted;
   buffer.byteSize = 0;
   for (UInt32 done = 0; done < frames;) {
-    const UInt32 count = std::min(frames - done, kSliceFrames);
-    const bool changesRate = ratio > 0 && ratio != 1;
-    const SInt64 needed = changesRate ? SaturateTo<SInt64>(count * ratio + kRateConverterFrames) : count;
-    // Without enough frames the rest is silence, unless more are to come.
-    if (!DecodeOffline(converter, needed) && (!mWorkQueue.IsEmpty() || mDecoder.HasLatchedTime())) break;
+    UInt32 count = std::min(frames - done, kSliceFrames);
+    if (!DecodeOffline(converter, change.Needed(count))) {
+      if (wasStarted && !mIsStarted) break;
+      // Without enough frames the rest is silence, unless more are to come or the queue stops there.
+      const bool stops = !mWorkQueue.IsEmpty() && HasDecodedTheEnd(converter);
+      if (stops) count = std::min(count, change.Rest(OfflineFramesAvailable(converter)));
+      if (count == 0 || (!stops && (!mWorkQueue.IsEmpty() || mDecoder.HasLatchedTime()))) break;
+    }
 
     AudioBufferList output{1, {{format.channelsPerFrame, count * format.bytesPerFrame, buffer.data + buffer.byteSize}}};
     UInt32 flags = 0;
@@ -109,6 +123,7 @@ void AudioQueueObject::OfflineRender(const XAudioTimeStamp& time, AQBuffer& buff
     done += count;
     buffer.byteSize = done * format.bytesPerFrame;
   }
+  DecodeOffline(converter, 1);  // a stop comes with the last frame
 }
 
 std::vector<UInt32> AudioQueueObject::TakeOfflineCompletions() {

@@ -129,6 +129,7 @@ void AudioQueueObject::StartAt(const XAudioTimeStamp& startTime) {
       const ConverterHold hold(*this);
       const IOHold io(*this);
       Converter()->Input()->Restart();
+      mInputBegins = true;
     }
     // A sample time means something only when the device runs.
     const bool isLater = HasSampleTime(startTime) && !HasHostTime(startTime);
@@ -198,10 +199,26 @@ XAudioTimeStamp AudioQueueObject::NodeTimeOfStart(const XAudioTimeStamp& startTi
   return Sane(start);
 }
 
+void AudioQueueObject::BeginFadeOut() {
+  if (isRunning && !isInput && !mIsPaused) Node().SetSilent(*this, true);
+}
+
+void AudioQueueObject::FadeOut() {
+  BeginFadeOut();
+  if (isRunning) Node().AwaitSilence(*this);
+}
+
 void AudioQueueObject::BeginPause(bool forInterruption) {
   if (!forInterruption) mIsPausedByClient = mIsStarted;
   const bool pauses = ActionOf(QueueCall::kPause, State()) == QueueAction::kPause;
-  if (pauses) HoldPosition();
+  if (pauses) {
+    FadeOut();
+    HoldPosition();
+  }
+  if (pauses && isInput) {
+    const ConverterHold hold(*this);
+    mEncoder.NotePause(mPausePosition);
+  }
   if (forInterruption) {
     const ConverterHold hold(*this);
     StopFromPause();
@@ -245,6 +262,7 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
   } else {
     const IOHold io(*this);
     Converter()->Input()->SkipGap();
+    mInputBegins = true;
   }
 
   if (!isRunning) {
@@ -268,14 +286,19 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
       deviceTime = SaturateTo<SInt64>(result.sampleTime);
     }
     resumeTime = timestampGenerator.DeviceTimeToIONodeTime(deviceTime, false);
+  } else if (isInput) {
+    resumeTime = mClock.NextCycle();
   } else {
     resumeTime = mClock.LastCycle() + 2 * SInt64{Node().GetIOCycleSizeFrames()};
   }
   resumeTime = Sane(AtSampleTime(resumeTime)).sampleTime;
-  const IOHold io(*this);
-  mClock.SetAnchor(resumeTime - mPausePosition);
-  if (!isInput) Converter()->Player()->Start(AtSampleTime(mClock.Anchor()), mPausePosition);
-  mIsPaused = false;
+  {
+    const IOHold io(*this);
+    mClock.SetAnchor(resumeTime - mPausePosition);
+    if (!isInput) Converter()->Player()->Start(AtSampleTime(mClock.Anchor()), mPausePosition);
+    mIsPaused = false;
+  }
+  Node().SetSilent(*this, false);
 }
 
 AudioQueueObject::StopState AudioQueueObject::Stop(bool immediate) {
@@ -291,6 +314,7 @@ AudioQueueObject::StopState AudioQueueObject::Stop(bool immediate) {
     return kStopQueued;
   }
 
+  FadeOut();
   const bool wasStarted = mIsStarted.exchange(false);
   mIsPaused = mIsPausedByClient = false;
   ++mPauses;
@@ -330,7 +354,6 @@ void AudioQueueObject::Reset() {
   mIsPrimed = false;
   mPrimeRequest = 0;
   mConverterError = kNoError;
-  mEndOfPlayedData = kNoSampleTime;
   mStopIsQueued = false;
   {
     const std::lock_guard lock(mExplicitStartLock);

@@ -4,7 +4,6 @@
 #include "server/common/MediaServerServices.h"
 #include "server/common/SessionCallbacks.h"
 #include "server/engine/Brinkwater.h"
-#include "server/engine/voice/VoiceProcessorManager.h"
 #include "server/queues/AQServer.h"
 #include "utility/MediaServer.h"
 #include "utility/ipc/GenericRunLoopThread.h"
@@ -64,7 +63,6 @@ SInt32 AudioQueueServerInit(QLRunLoopRef runLoop, const AudioSessionCallbacks* c
     }
     gMediaServerProcessID = getpid();
     CallMediaServerServices(&MediaServerService::start, loop);
-    VoiceProcessorManager::Register();
     Brinkwater::Init();
     LoadDecoders();
     return kNoError;

@@ -134,6 +134,7 @@ void ConverterConnection::ConfigureCodec() {
     mCodec->Set(kConverterProperty_SampleRateQuality, mQueue.sampleRateConverterQuality);
   }
   LearnHardwareName();
+  if (!mQueue.isInput) LearnDecodedLayout();
 }
 
 void ConverterConnection::ApplyMagicCookie() {
@@ -151,6 +152,21 @@ void ConverterConnection::LearnHardwareName() {
   UInt32 size = sizeof name;
   if (mCodec->GetProperty(kCodecRequest_HardwareName, &size, &name) != kNoError || !name) return;
   mHardwareName = HvQLString::GetText(QLRef::Adopt(name), kQLEncoding_UTF8);
+}
+
+/// The order of the decoder's channels is seldom the file's.
+void ConverterConnection::LearnDecodedLayout() {
+  HvAudioChannelLayout layout;
+  UInt32 size = 0;
+  if (mCodec->GetPropertyInfo(kConverterProperty_OutputChannelLayout, &size, nullptr) == kNoError) {
+    std::vector<UInt32> words(size / sizeof(UInt32) + 1);
+    const bool isKnown = mCodec->GetProperty(kConverterProperty_OutputChannelLayout, &size, words.data()) == kNoError &&
+                         IsWholeChannelLayout(words.data(), size);
+    // Some decoders only know how many there are.
+    const bool isOrdered = (words[0] & 0xFFFF0000) != kChannelLayoutTag_DiscreteInOrder;
+    if (isKnown && isOrdered) layout = reinterpret_cast<const AudioChannelLayout*>(words.data());
+  }
+  mQueue.SetDecodedLayout(layout);
 }
 
 void ConverterConnection::AdaptToFormats() {

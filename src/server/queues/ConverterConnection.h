@@ -71,6 +71,7 @@ class ConverterConnection {
   bool BuildPacker();
   void ConfigureCodec();
   void LearnHardwareName();
+  void LearnDecodedLayout();
   void AdaptToFormats();
   void RemoveUnusedAllocators();
 

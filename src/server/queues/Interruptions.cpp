@@ -55,6 +55,7 @@ class ProcessAudio {
 
   void Deactivate(bool convertersToo) {
     std::vector<UInt32> queues;
+    ForEachQueue([](AudioQueueOwner&, AudioQueueObject& queue) { queue.BeginFadeOut(); });
     ForEachQueue([&](AudioQueueOwner& owner, AudioQueueObject& queue) {
       if (queue.IsDisposing()) {
         owner.DisposeNow(queue);  // it had only been playing to its end

@@ -17,11 +17,15 @@ std::shared_ptr<AudioQueueOwner> FindOwner(const MessageSender& sender, UInt32 q
 
 QueueAccessor::QueueAccessor(const MessageSender& sender, UInt32 queueID)
     : mOwner(FindOwner(sender, queueID)), mIsForThisProcess(sender.IsThisProcess()) {
-  Open();
+  Open(sender.mayWait);
 }
 
-void QueueAccessor::Open() {
-  mTookLock = mOwner->GetMutex().Lock();
+void QueueAccessor::Open(bool mayWait) {
+  if (mayWait) {
+    mTookLock = mOwner->GetMutex().Lock();
+  } else if (!mOwner->GetMutex().Try(mTookLock)) {
+    Throw(kMIG_TakesTime);  // as what the queue is doing
+  }
   mQueue = mOwner->GetQueue();
   if (mQueue && !mQueue->IsDisposing()) return;
   Close();

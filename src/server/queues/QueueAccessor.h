@@ -26,10 +26,18 @@ class QueueAccessor {
   void SetSessionPlayState(UInt32 state);
 
  private:
-  void Open();
+  void Open(bool mayWait = true);
 
   const std::shared_ptr<AudioQueueOwner> mOwner;
   const bool mIsForThisProcess;
   bool mTookLock = false;
   std::shared_ptr<AudioQueueObject> mQueue;
+};
+
+/// The same for requests that take their time: until the queue is silent, or has decoded or played something.
+class PatientQueueAccessor : public QueueAccessor {
+ public:
+  template <class Fields>
+  PatientQueueAccessor(const MessageSender& sender, const Fields& fields)
+      : QueueAccessor(sender.WhereItMayWait(), fields) {}
 };

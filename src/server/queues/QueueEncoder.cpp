@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "server/queues/AudioQueueObject.h"
+#include "utility/HvHostTimeBase.h"
 #include "utility/XLog.h"
 
 namespace {
@@ -112,14 +113,29 @@ void QueueEncoder::FinishBuffer(AQCommand& command) {
   mDescriptions.clear();
 }
 
-XAudioTimeStamp QueueEncoder::TimeOfBuffer() const {
-  XAudioTimeStamp time = AtSampleTime(mNextSampleTime);
+void QueueEncoder::Restart() {
+  mNextSampleTime = 0;
+  mPauses.clear();
+}
+
+XAudioTimeStamp QueueEncoder::TimeOfBuffer() {
+  std::erase_if(mPauses, [this](const XAudioTimeStamp& pause) { return pause.sampleTime <= mNextSampleTime; });
+  if (mPauses.empty()) return TimeAt(mNextSampleTime);
+  XAudioTimeStamp time = mPauses.front();
+  const auto earlier = static_cast<Float64>(time.sampleTime - mNextSampleTime);
+  time.hostTime -= HvHostTimeBase::FromSeconds(earlier / mQueue.DataFormat().sampleRate);
+  time.sampleTime = mNextSampleTime;
+  return time;
+}
+
+XAudioTimeStamp QueueEncoder::TimeAt(SInt64 position) const {
+  XAudioTimeStamp time = AtSampleTime(position);
   if (!mQueue.mClock.HasAnchor()) return time;
   AudioTimeStamp result{};
   result.flags = kQueueTimeFlags;
-  const XAudioTimeStamp deviceTime = AtSampleTime(mQueue.DeviceSampleTimeOf(mNextSampleTime));
+  const XAudioTimeStamp deviceTime = AtSampleTime(mQueue.DeviceSampleTimeOf(position));
   if (mQueue.Node().DeviceTranslateTime(ToAudioTimeStamp(deviceTime), result) != kNoError) return time;
   time = FromAudioTimeStamp(result);
-  time.sampleTime = mNextSampleTime;
+  time.sampleTime = position;
   return time;
 }

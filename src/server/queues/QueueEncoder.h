@@ -17,7 +17,9 @@ class QueueEncoder {
   void FlushPendingInput(ConverterConnection& connection, bool allowPartial);
 
   /// The next frame is the first one of a recording.
-  void Restart() { mNextSampleTime = 0; }
+  void Restart();
+  /// The recording pauses at that queue time. What was recorded before keeps its host time.
+  void NotePause(SInt64 position) { mPauses.push_back(TimeAt(position)); }
 
  private:
   struct Pass {
@@ -28,11 +30,13 @@ class QueueEncoder {
                                    AudioStreamPacketDescription** outDescriptions, void* encoder);
   Pass Encode(ConverterConnection& connection, AQCommand& command);
   void FinishBuffer(AQCommand& command);
-  XAudioTimeStamp TimeOfBuffer() const;
+  XAudioTimeStamp TimeOfBuffer();
+  XAudioTimeStamp TimeAt(SInt64 position) const;
 
   AudioQueueObject& mQueue;
   InputRingBuffer* mInput = nullptr;  // while a pass is in progress
   bool mIsFlushing = false;
   std::vector<AudioStreamPacketDescription> mDescriptions;  // of the packets in the buffer at the head
   SInt64 mNextSampleTime = 0;                               // of the buffer at the head
+  std::vector<XAudioTimeStamp> mPauses;                     // after that
 };

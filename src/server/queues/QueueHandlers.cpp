@@ -31,7 +31,7 @@ OSStatus HandleNewQueue(const MessageSender& sender, const NewQueue::In& in, mac
   return kNoError;
 }
 
-OSStatus HandleDisposeQueue(QueueAccessor queue, const DisposeQueue::In& in) {
+OSStatus HandleDisposeQueue(PatientQueueAccessor queue, const DisposeQueue::In& in) {
   AudioQueueOwner& owner = queue.Owner();
   const auto mixer = owner.mixer.lock();
   if (!in.immediate && !queue->ScheduleDisposal()) return kNoError;  // it tells when everything has been heard
@@ -108,7 +108,7 @@ OSStatus HandleEnqueueBuffer(QueueAccessor queue, const EnqueueBuffer::In& in, B
   return kNoError;
 }
 
-OSStatus HandleStart(QueueAccessor queue, const Start::In& in) {
+OSStatus HandleStart(PatientQueueAccessor queue, const Start::In& in) {
   queue.SetSessionPlayState(kClientPlayState_Running);
   const auto mixer = queue.Owner().mixer.lock();
   if (mixer && in.time.flags != 0) {
@@ -125,7 +125,7 @@ OSStatus HandleStart(QueueAccessor queue, const Start::In& in) {
   return kNoError;
 }
 
-OSStatus HandlePrime(QueueAccessor queue, const Prime::In& in, Prime::Out& out) {
+OSStatus HandlePrime(PatientQueueAccessor queue, const Prime::In& in, Prime::Out& out) {
   queue.SetSessionPlayState(kClientPlayState_Primed);
   try {
     out.frames = queue->Prime(in.frames);
@@ -136,7 +136,7 @@ OSStatus HandlePrime(QueueAccessor queue, const Prime::In& in, Prime::Out& out) 
   return kNoError;
 }
 
-OSStatus HandleStop(QueueAccessor queue, const Stop::In& in) {
+OSStatus HandleStop(PatientQueueAccessor queue, const Stop::In& in) {
   const auto state = queue->Stop(in.immediate != 0);
   if (state == AudioQueueObject::kStopQueued) return kNoError;
   const auto stopped = (*queue).shared_from_this();
@@ -145,7 +145,7 @@ OSStatus HandleStop(QueueAccessor queue, const Stop::In& in) {
   return kNoError;
 }
 
-OSStatus HandlePause(QueueAccessor queue, const Pause::In&) {
+OSStatus HandlePause(PatientQueueAccessor queue, const Pause::In&) {
   queue->BeginPause(false);
   CatchStatus(0, 0, [&] {  // the queue is paused whatever the host says
     queue.SetSessionPlayState(kClientPlayState_Paused);
@@ -159,7 +159,7 @@ OSStatus HandleFlush(QueueAccessor queue, const Flush::In& in) {
   return kNoError;
 }
 
-OSStatus HandleReset(QueueAccessor queue, const Reset::In&) {
+OSStatus HandleReset(PatientQueueAccessor queue, const Reset::In&) {
   queue->Reset();
   return kNoError;
 }

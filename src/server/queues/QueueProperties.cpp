@@ -38,6 +38,12 @@ constexpr UInt32 kSizeOf<QLRef> = sizeof(QLTypeRef);
 template <class T>
 constexpr UInt32 kSizeOf<std::vector<T>> = 0;
 
+/// Of lists with an item for each channel.
+template <class T>
+constexpr UInt32 kSizePerChannelOf = 0;
+template <>
+constexpr UInt32 kSizePerChannelOf<std::vector<AudioQueueLevelMeterState>> = sizeof(AudioQueueLevelMeterState);
+
 Float32 InDecibels(Float32 level) { return level > 0.000001f ? 20 * std::log10(level) : -120; }
 
 }  // namespace
@@ -47,10 +53,12 @@ struct QueueProperties::Row {
   UInt32 size;  // 0 when it varies
   QLRef (*get)(QueueProperties&, UInt32) = nullptr;
   void (*set)(QueueProperties&, UInt32, ByteSpan) = nullptr;
+  UInt32 sizePerChannel = 0;
 
   template <auto Getter>
   static constexpr Row Read(UInt32 id) {
-    return {id, kSizeOf<decltype((std::declval<QueueProperties>().*Getter)())>, GetAs<Getter>};
+    using Value = decltype((std::declval<QueueProperties>().*Getter)());
+    return {id, kSizeOf<Value>, GetAs<Getter>, nullptr, kSizePerChannelOf<Value>};
   }
   template <auto Getter, auto Setter>
   static constexpr Row ReadWrite(UInt32 id) {
@@ -142,7 +150,7 @@ const QueueProperties::Row* QueueProperties::FindRow(UInt32 propertyID) {
 UInt32 QueueProperties::GetSize(UInt32 propertyID) {
   const Row* row = FindRow(propertyID);
   if (row && row->size != 0) return row->size;
-  if (row && row->get) return static_cast<UInt32>(QLDataGetLength(row->get(*this, propertyID)));
+  if (row && row->sizePerChannel != 0) return row->sizePerChannel * mQueue.DataFormat().channelsPerFrame;
   UInt32 size = 0;
   if (Codec().GetPropertyInfo(CodecPropertyOf(propertyID), &size, nullptr) != kNoError)
     Throw(kQueueError_UnknownProperty);

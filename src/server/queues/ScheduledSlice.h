@@ -24,7 +24,5 @@ struct ScheduledSlice {
   AudioRingAllocator::Range memory;  // of decoded audio
   AQBuffer* buffer = nullptr;        // which goes back to the client when the slice has been played
 
-  // The player's marks.
-  bool hasBegun = false;
-  bool endedTheStream = false;  // nothing followed, nor was to follow
+  bool hasBegun = false;  // for the player
 };

@@ -31,7 +31,7 @@ void ScheduledSliceAllocator::FreeSlice(ScheduledSlice& slice) {
   slice.buffer = nullptr;
   slice.parameterEvents = {};
   slice.time = {};
-  slice.hasBegun = slice.endedTheStream = false;
+  slice.hasBegun = false;
   mFree.push_back(&slice);
 }
 

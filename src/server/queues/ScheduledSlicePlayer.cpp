@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "server/engine/AQIONodeClient.h"
+#include "server/engine/FiniteSamples.h"
 #include "server/queues/ScheduledSliceAllocator.h"
 #include "utility/HvHostTimeBase.h"
 
@@ -57,6 +58,7 @@ UInt32 ScheduledSlicePlayer::Render(const XAudioTimeStamp& nodeTime, UInt32 fram
                                     bool handOverAllowed, SInt64& outPosition) {
   UInt32 written = 0;
   UInt32 silent = 0;
+  std::optional<UInt32> firstSound;
   SInt64 headFramesPlayed = 0;
   if (mIsEnabled && (mResolvedStart || ResolveStart(nodeTime, frames))) {
     SInt64 cursor = nodeTime.sampleTime - *mResolvedStart;
@@ -96,8 +98,9 @@ UInt32 ScheduledSlicePlayer::Render(const XAudioTimeStamp& nodeTime, UInt32 fram
           Silence(output, written, count);
           silent += count;
         } else {
-          handedOver = handOverAllowed && count == frames && HandOver(slice, sliceOffset, output, frames);
+          handedOver = handOverAllowed && !mFadeIn && count == frames && HandOver(slice, sliceOffset, output, frames);
           if (!handedOver) CopySlice(slice, sliceOffset, output, written, count);
+          if (!firstSound) firstSound = written;
         }
       }
       cursor += count;
@@ -113,6 +116,7 @@ UInt32 ScheduledSlicePlayer::Render(const XAudioTimeStamp& nodeTime, UInt32 fram
   Silence(output, written, frames - written);
   silent += frames - written;
   mHeadFramesPlayed = headFramesPlayed;
+  if (mFadeIn && firstSound) FadeIn(output, *firstSound, frames - *firstSound);
 
   UInt32 result = 0;
   if (silent >= frames) result |= kDequeue_NoData;
@@ -168,11 +172,19 @@ void ScheduledSlicePlayer::CompleteHead() {
   ScheduledSlice& slice = *mHead;
   mEndOfLastSlice = slice.time.sampleTime + slice.frames;
   mHead = slice.next;
-  slice.endedTheStream = !mHead && mStreamEnds;
   mHasPlayedBuffers |= slice.buffer != nullptr;
   mScheduledFrames -= slice.frames;
   mPlayed.Push(&slice);
   --mScheduledSlices;  // so that who sees that there are none left finds all among the played
+}
+
+void ScheduledSlicePlayer::FadeIn(AudioBufferList& output, UInt32 offset, UInt32 frames) {
+  {
+    const Window window(output, mFormat.bytesPerFrame, offset, frames);
+    mFadeIn->ApplyInPlace(output, frames);
+  }
+  for (AudioBuffer& buffer : Buffers(output)) buffer.dataByteSize = (offset + frames) * mFormat.bytesPerFrame;
+  if (mFadeIn->level.current == mFadeIn->level.target) mFadeIn.reset();
 }
 
 void ScheduledSlicePlayer::Silence(AudioBufferList& output, UInt32 offset, UInt32 frames) const {
@@ -201,6 +213,27 @@ bool ScheduledSlicePlayer::HandOver(const ScheduledSlice& slice, UInt32 sliceOff
   return true;
 }
 
+/// Integers have no place for them: the converter made them as loud as can be. Nodes look after floats.
+void ScheduledSlicePlayer::SilenceNonNumbers(const ScheduledSlice& slice, AudioBufferList& output,
+                                             UInt32 frames) const {
+  HvStreamBasicDescription::CommonPCMFormat samples;
+  const HvStreamBasicDescription& format = slice.allocator.Format();
+  if (mFormat.IsFloat() || !format.IdentifyCommonPCMFormat(samples) || samples != HvStreamBasicDescription::kFloat32) {
+    return;
+  }
+  const UInt32 bytesPerFrame = mFormat.bytesPerFrame;
+  for (const AudioBuffer& buffer : Buffers(slice.audio.List())) {
+    const auto* sample = static_cast<const Float32*>(buffer.data);
+    for (size_t i = 0; i < size_t{frames} * buffer.numberChannels; ++i) {
+      if (IsFiniteSample(sample[i])) continue;
+      const size_t frame = i / buffer.numberChannels;
+      for (AudioBuffer& to : Buffers(output)) {
+        std::memset(static_cast<UInt8*>(to.data) + frame * bytesPerFrame, 0, bytesPerFrame);
+      }
+    }
+  }
+}
+
 void ScheduledSlicePlayer::CopySlice(ScheduledSlice& slice, UInt32 sliceOffset, AudioBufferList& output, UInt32 offset,
                                      UInt32 frames) const {
   const UInt32 bytesPerFrame = mFormat.bytesPerFrame;
@@ -218,6 +251,7 @@ void ScheduledSlicePlayer::CopySlice(ScheduledSlice& slice, UInt32 sliceOffset, 
       case ScheduledSliceAllocator::kConverted:
         isWritten = AudioConverterConvertComplexBuffer(slice.allocator.Converter(), frames, &slice.audio.List(),
                                                        &output) == kNoError;
+        if (isWritten) SilenceNonNumbers(slice, output, frames);
         break;
       case ScheduledSliceAllocator::kImpossible:
         break;
@@ -232,6 +266,11 @@ void ScheduledSlicePlayer::Start(const XAudioTimeStamp& start, std::optional<SIn
   mResolvedStart.reset();
   mSilenceUntil = silenceUntil;
   mIsEnabled = true;
+  mFadeIn.reset();
+  HvStreamBasicDescription::CommonPCMFormat samples;
+  if (silenceUntil && mFormat.IdentifyCommonPCMFormat(samples) && samples != HvStreamBasicDescription::kOther) {
+    mFadeIn = Volume{.level = {0, 1, MCDezipper(mFormat.sampleRate)}, .samples = samples};
+  }
 }
 
 void ScheduledSlicePlayer::Disable() {

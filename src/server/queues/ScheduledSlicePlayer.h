@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "kernels/Volume.h"
 #include "platform/threads/AtomicStack.h"
 #include "server/queues/QueueTime.h"
 #include "server/queues/ScheduledSlice.h"
@@ -42,7 +43,7 @@ class ScheduledSlicePlayer {
   // Only while nobody renders.
   void SetFormat(const HvStreamBasicDescription& format) { mFormat = format; }
   const HvStreamBasicDescription& Format() const { return mFormat; }
-  /// Positions before silenceUntil stay silent.
+  /// Positions before silenceUntil stay silent, and what follows glides in.
   void Start(const XAudioTimeStamp& start, std::optional<SInt64> silenceUntil = std::nullopt);
   /// Stops, and forgets where the timeline was. The slices stay.
   void Disable();
@@ -52,6 +53,8 @@ class ScheduledSlicePlayer {
   SInt64 CurrentEndOfTimeline();
 
   // Any thread may ask.
+  /// Behind what is scheduled.
+  bool StreamEnds() const { return mStreamEnds; }
   bool HasRunDry() const { return mScheduledSlices == 0; }
   /// Not played yet.
   SInt64 FramesAhead() const { return mScheduledFrames - mHeadFramesPlayed; }
@@ -67,8 +70,10 @@ class ScheduledSlicePlayer {
   void TakeIncoming();
   void CompleteHead();
 
+  void FadeIn(AudioBufferList& output, UInt32 offset, UInt32 frames);
   void Silence(AudioBufferList& output, UInt32 offset, UInt32 frames) const;
   bool HandOver(const ScheduledSlice& slice, UInt32 sliceOffset, AudioBufferList& output, UInt32 frames) const;
+  void SilenceNonNumbers(const ScheduledSlice& slice, AudioBufferList& output, UInt32 frames) const;
   void CopySlice(ScheduledSlice& slice, UInt32 sliceOffset, AudioBufferList& output, UInt32 offset,
                  UInt32 frames) const;
 
@@ -87,6 +92,7 @@ class ScheduledSlicePlayer {
   std::optional<SInt64> mResolvedStart;  // a sample time of the node
   std::optional<SInt64> mEndOfLastSlice;
   std::optional<SInt64> mSilenceUntil;
+  std::optional<Volume> mFadeIn;
 
   std::atomic<SInt32> mScheduledSlices{0};
   std::atomic<SInt64> mScheduledFrames{0};

@@ -10,6 +10,7 @@
 #include "server/engine/AQIONodeManager.h"
 #include "server/engine/HvListenerProxy.h"
 #include "server/engine/VirtualAudioDevices.h"
+#include "utility/FrameQueue.h"
 #include "utility/XLog.h"
 
 using namespace RemoteIO;
@@ -23,26 +24,11 @@ void SetParameter(AQIONode& node, AQIONodeClient& client, UInt32 id, Float32 val
   node.SetParameters(client, nullptr, 1, &id, &value);
 }
 
-/// How long a cycle of this thread may still wait for applications. All of them together have most of it: one that has
-/// stopped costs the others one cycle.
-class CycleWait {
- public:
-  /// Milliseconds; 0 when the time is up.
-  static SInt32 Left(AQIONode& node) {
-    constexpr Float64 kShare = 0.85;
-    const UInt64 now = mach_absolute_time();
-    const UInt32 cycle = node.GetIOCycleNumber();
-    if (std::exchange(sCycle, cycle) != cycle) {
-      const Float64 seconds = node.GetIOCycleSizeFrames() / node.GetDeviceSampleRate();
-      sEnd = now + static_cast<UInt64>(seconds * kShare * 1e9);
-    }
-    return sEnd > now ? std::max(static_cast<SInt32>((sEnd - now + 500'000) / 1'000'000), 1) : 0;
-  }
-
- private:
-  [[gnu::tls_model("initial-exec")]] static inline constinit thread_local UInt32 sCycle = 0;
-  [[gnu::tls_model("initial-exec")]] static inline constinit thread_local UInt64 sEnd = 0;
-};
+/// Until when the cycle in progress waits for applications. They have most of it, all at the same time.
+UInt64 EndOfWait(AQIONode& node) {
+  constexpr Float64 kShare = 0.85;
+  return node.GetIOCycleStart() + NanosecondsOf(kShare * node.GetIOCycleSizeFrames() / node.GetDeviceSampleRate());
+}
 
 }  // namespace
 
@@ -51,7 +37,9 @@ class CycleWait {
 class RemoteIOClient::IONodeClient final : public AQIONodeClient {
  public:
   IONodeClient(RemoteIOClient& owner, bool isInput)
-      : AQIONodeClient(static_cast<UInt32>(owner.GetProcessID()), isInput), mOwner(owner) {}
+      : AQIONodeClient(static_cast<UInt32>(owner.GetProcessID()), isInput), mOwner(owner) {
+    preparesOutput = !isInput;
+  }
 
   /// Does nothing when there is no such device.
   void Connect(const HvStreamBasicDescription& format, UInt32 device) {
@@ -60,6 +48,7 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
     mNode = manager.FindAQIONode(isInput, device);
     if (!mNode) return;
     ThrowIfError(mNode->AddIOClient(*this));
+    Fade(mFadeVolume, 0);
     CreateBuffer();
   }
   void Disconnect() {
@@ -77,6 +66,7 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
         return kNoError;
       });
     }
+    Fade(mFadeVolume, 0);
     if (status == kNoError) return;
     XLog::Log(3, "Error %s reconnecting RemoteIOClient", HvX4CCString(status).get());
     mNode->RemoveIOClient(*this);
@@ -85,12 +75,21 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
   void Start() {
     if (!isAdded) return;
     buffer.Clear();
+    mWaiting.Clear();
     sequence = 0;
     ThrowIfError(mNode->AddRunningClient(*this, false));
   }
   void Stop() {
     // The mixer glides to silence, but not for somebody who has gone.
     if (mNode) mNode->RemoveRunningClient(*this, !mOwner.mHasEnded);
+  }
+
+  /// It stays like that wherever the side finds a place.
+  void Fade(Float32 volume, Float32 seconds) {
+    if (isInput || !mNode) return;
+    mFadeVolume = volume;
+    SetParameter(*mNode, *this, kQueueParameter_FadeRampTime, seconds);
+    SetParameter(*mNode, *this, kQueueParameter_FadeVolume, volume);
   }
 
   /// Null when there is no device.
@@ -102,16 +101,21 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
   UInt32 sequence = 0;  // of compressed input: the I/O thread's own
 
  private:
-  void CreateBuffer() { buffer.Create(isInput, mOwner.SerialNumber(), ioFormat, compressedInput, mOwner.GetUserID()); }
+  void CreateBuffer() {
+    buffer.Create(isInput, mOwner.SerialNumber(), ioFormat, compressedInput, mOwner.GetUserID());
+    mHasOwnRate = !isInput && ioFormat.sampleRate != mNode->GetDeviceSampleRate();
+    if (mHasOwnRate) mWaiting.Allocate(ioFormat, 2 * SharedAudioBuffer::kMostFrames);
+  }
 
   HvStreamBasicDescription GetProposedIOFormat(const HvStreamBasicDescription& device, bool) override {
     if (!mOwner.mIsVoice) {
       const UInt32 channels = std::max(device.channelsPerFrame, mWish.channelsPerFrame);
       return {device.sampleRate, HvStreamBasicDescription::kInt16, channels, true};
     }
-    if (isInput) return mWish;
-    const Float64 rate = mWish.sampleRate > 0 ? mWish.sampleRate : device.sampleRate;
-    return {rate, HvStreamBasicDescription::kFloat32, 1, true};
+    HvStreamBasicDescription format = mWish;
+    if (!(format.sampleRate > 0)) format.sampleRate = device.sampleRate;
+    if (isInput) return format;
+    return {format.sampleRate, HvStreamBasicDescription::kFloat32, 1, true};
   }
   const HvAudioChannelLayout& GetChannelLayout() const override { return mLayout; }
   UInt32 GetTopologyFlags() const override { return mOwner.mIsVoice ? UInt32{kTopology_VoiceProcessing} : 0; }
@@ -131,13 +135,25 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
 
   // On the I/O thread.
 
-  UInt32 DequeueOutput(const XAudioTimeStamp& time, UInt32 frames, AudioBufferList& buffers, bool handOverAllowed,
-                       SInt64&) override {
+  void PrepareOutput(const XAudioTimeStamp& time, UInt32 frames) override {
     // In the first cycle the application may still be starting.
-    if (!wasServiced || !mOwner.PerformIO(&time, frames) || isBypassed) return kDequeue_NoData;
-    const AudioBufferList& given = buffer.GetBufferList(frames);
+    frames = std::min(frames, SharedAudioBuffer::kMostFrames);
+    mPreparedFrames = wasServiced && mOwner.Ask(&time, frames) ? frames : 0;
+  }
+  UInt32 DequeueOutput(const XAudioTimeStamp&, UInt32 frames, AudioBufferList& buffers, bool handOverAllowed,
+                       SInt64&) override {
+    const UInt32 prepared = std::exchange(mPreparedFrames, 0);
+    const bool hasSound = prepared != 0 && mOwner.AwaitSound() && !isBypassed;
+    if (mHasOwnRate) {
+      // Whoever converts the sound takes more or less than a cycle's frames, at once or in parts.
+      if (hasSound) mWaiting.Append(buffer.GetBufferList(prepared), prepared);
+      mWaiting.Take(buffers, frames);
+      return 0;
+    }
+    if (!hasSound) return kDequeue_NoData;
+    const AudioBufferList& given = buffer.GetBufferList(prepared);
     const UInt32 count = std::min(buffers.numberBuffers, given.numberBuffers);
-    if (handOverAllowed && frames <= SharedAudioBuffer::kMostFrames) {
+    if (handOverAllowed && frames == prepared) {
       std::copy_n(given.buffers, count, buffers.buffers);
       return 0;
     }
@@ -150,6 +166,7 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
     return 0;
   }
   bool EnqueueInput(const XAudioTimeStamp& time, UInt32 frames, const AudioBufferList& buffers) override {
+    if (!mOwner.HasAnswered()) return true;
     // Between a change of the device and the unit's answer the memory has another format.
     if (!mOwner.mIsFormatPending && !isBypassed && buffer.Format().IsEqual(ioFormat, false)) {
       const AudioBufferList& taken = buffer.GetBufferList(frames);
@@ -165,6 +182,7 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
                                AudioBufferList*& outBuffers, AudioStreamPacketDescription*& outDescriptions,
                                void*& outMetadata) override {
     if (!buffer.IsThere() || !buffer.IsCompressed()) return kParameterError;
+    if (!mOwner.HasAnswered()) return kReceive_TimedOut;
     SharedAudioBuffer::CompressedCycle& cycle = buffer.Cycle();
     std::atomic_ref(cycle.sequence).store(++sequence);
     outPacketCount = &cycle.packets;
@@ -177,6 +195,7 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
   }
   OSStatus PrepareEnqueueMetadata(UInt32*& outSize, void*& outMetadata) override {
     if (!mOwner.mIsVoice || !buffer.IsThere()) return kParameterError;
+    if (!mOwner.HasAnswered()) return kReceive_TimedOut;
     outSize = buffer.MetadataSize();
     outMetadata = buffer.Metadata();
     return kNoError;
@@ -188,7 +207,12 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
   RemoteIOClient& mOwner;
   HvStreamBasicDescription mWish;
   AQIONode* mNode = nullptr;
+  Float32 mFadeVolume = 1;
   const HvAudioChannelLayout mLayout;
+  bool mHasOwnRate = false;  // not the device's
+  // The I/O thread's own.
+  UInt32 mPreparedFrames = 0;  // that this cycle will give
+  FrameQueue mWaiting;         // for whoever converts them
 };
 
 class RemoteIOClient::VoiceClient final : public AQMERouteMonitor {
@@ -258,10 +282,7 @@ IOFormats RemoteIOClient::GetIOFormats() const {
 void RemoteIOClient::Start(mach_port_t ioPort) {
   Stop();
   mIOPort = PortReference(ioPort);
-  if (AQIONode* const node = mOutput->Node()) {
-    SetParameter(*node, *mOutput, kQueueParameter_FadeRampTime, 0);
-    SetParameter(*node, *mOutput, kQueueParameter_FadeVolume, 1);
-  }
+  mOutput->Fade(1, 0);
   Run();
 }
 
@@ -333,8 +354,7 @@ void RemoteIOClient::Resume() {
 
 bool RemoteIOClient::Fade(Float32 volume, Float32 seconds) {
   if (!mOutput->isRunning) return false;
-  SetParameter(*mOutput->Node(), *mOutput, kQueueParameter_FadeRampTime, seconds);
-  SetParameter(*mOutput->Node(), *mOutput, kQueueParameter_FadeVolume, volume);
+  mOutput->Fade(volume, seconds);
   return true;
 }
 
@@ -444,22 +464,28 @@ void RemoteIOClient::ChangeVADChannelCount(UInt32 channels) {
 void RemoteIOClient::PerformInput(const XAudioTimeStamp& time, UInt32 frames) {
   mInputTime = time;
   mInputFrames = frames;
-  if (!mOutput->isRunning) PerformIO(nullptr, 0);  // else the output's call takes it along
+  if (!mOutput->isRunning) Ask(nullptr, 0);  // else the output's call takes it along
 }
 
-bool RemoteIOClient::PerformIO(const XAudioTimeStamp* outputTime, UInt32 outputFrames) {
-  using RemoteIOCallbacks::PerformIO;
-  const UInt32 inputFrames = std::exchange(mInputFrames, 0);
-  if (mIsFormatPending || HasUnreadMessages(mIOPort)) return false;
+bool RemoteIOClient::HasAnswered() {
+  RemoteIOCallbacks::PerformIO::Out late;
+  return !mCycle.IsPending() || mCycle.End(mCycleEnd, late) != kReceive_TimedOut;
+}
 
-  PerformIO::In in = {.token = mToken,
-                      .inputFrames = inputFrames,
-                      .outputFrames = std::min(outputFrames, SharedAudioBuffer::kMostFrames),
-                      .inputTime = inputFrames != 0 ? mInputTime : ToXAudioTimeStamp(nullptr),
-                      .outputTime = outputTime ? *outputTime : ToXAudioTimeStamp(nullptr),
-                      .inputSequence = mInput->sequence};
-  const SInt32 timeout = CycleWait::Left(*(outputTime ? mOutput : mInput)->Node());
-  if (timeout == 0) return false;
-  PerformIO::Out out{};
-  return SendRequest<PerformIO>({mIOPort, timeout}, in, out) == kNoError && out.isSilent == 0;
+bool RemoteIOClient::Ask(const XAudioTimeStamp* outputTime, UInt32 outputFrames) {
+  const UInt32 inputFrames = std::exchange(mInputFrames, 0);
+  if (!HasAnswered() || mIsFormatPending) return false;
+  const RemoteIOCallbacks::PerformIO::In in = {.token = mToken,
+                                               .inputFrames = inputFrames,
+                                               .outputFrames = outputFrames,
+                                               .inputTime = inputFrames != 0 ? mInputTime : ToXAudioTimeStamp(nullptr),
+                                               .outputTime = outputTime ? *outputTime : ToXAudioTimeStamp(nullptr),
+                                               .inputSequence = mInput->sequence};
+  mCycleEnd = EndOfWait(*(outputTime ? mOutput : mInput)->Node());
+  return mCycle.Begin(mIOPort, in) == kNoError;
+}
+
+bool RemoteIOClient::AwaitSound() {
+  RemoteIOCallbacks::PerformIO::Out answer{};
+  return mCycle.End(mCycleEnd, answer) == kNoError && answer.isSilent == 0;
 }

@@ -6,6 +6,7 @@
 #include "server/units/VoiceParameters.h"
 #include "units/io/RemoteIOProtocol.h"
 #include "units/io/SharedAudioBuffer.h"
+#include "utility/ipc/PendingCall.h"
 #include "utility/ipc/PortReference.h"
 #include "utility/ipc/XMachServer.h"
 
@@ -89,10 +90,12 @@ class RemoteIOClient final : public XMachServer::Client, public std::enable_shar
   void AdaptToHardwareFormat(UInt32 serial);
   void AnnounceFormats(UInt32 serial);
 
-  // On the I/O thread.
+  // On the I/O thread. A unit that has not answered keeps its memory, and is not asked again before it has.
+  bool HasAnswered();
   void PerformInput(const XAudioTimeStamp& time, UInt32 frames);
-  /// True when the unit has given sound.
-  bool PerformIO(const XAudioTimeStamp* outputTime, UInt32 outputFrames);
+  bool Ask(const XAudioTimeStamp* outputTime, UInt32 outputFrames);
+  /// What was asked for in this cycle: true when the unit has given sound.
+  bool AwaitSound();
 
   const UInt32 mToken;
   const bool mIsVoice;
@@ -116,7 +119,9 @@ class RemoteIOClient final : public XMachServer::Client, public std::enable_shar
   UInt32 mHeldSerial = 0;  // of the latest change meanwhile
   bool mIsNoticeLost = false;
 
-  // The I/O thread's own: input that the unit has not had yet.
-  XAudioTimeStamp mInputTime;
+  // The I/O thread's own.
+  XAudioTimeStamp mInputTime;  // of input that the unit has not had yet
   UInt32 mInputFrames = 0;
+  PendingCall<RemoteIOCallbacks::PerformIO> mCycle;
+  UInt64 mCycleEnd = 0;  // host time up to which its answer is awaited
 };

@@ -2,6 +2,7 @@
 
 #include "Sonorix/AudioQueueServer.h"
 #include "platform/threads/PerProcess.h"
+#include "server/engine/voice/VoiceProcessorManager.h"
 #include "server/units/RemoteIOHandlers.h"
 #include "units/io/RIOServer.h"
 #include "utility/XLog.h"
@@ -87,6 +88,7 @@ std::shared_ptr<RemoteIOServer> RemoteIOServer::Instance() {
 }
 
 void RemoteIOServer::Start(const std::shared_ptr<RunLoop>& loop) {
+  VoiceProcessorManager::Register();
   TheServer& the = PerProcess<TheServer>();
   const std::lock_guard lock(the.lock);
   if (!the.server) {

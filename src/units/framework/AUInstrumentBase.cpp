@@ -18,19 +18,24 @@ AUInstrumentBase::AUInstrumentBase(AudioComponentInstance instance, UInt32 input
 }
 
 void AUInstrumentBase::Initialize() {
+  ForgetWaiting();
   mAbsoluteFrame = 0;
   mLastNoteID = kHighestKey;
 }
 
 void AUInstrumentBase::Reset(UInt32 scope, UInt32 element) {
   if (scope == kUnitScope_Global) {
+    ForgetWaiting();
     for (SynthNote* note : mNotes) {
       if (note->GetState() == SynthNote::kFree) continue;
       note->Kill(0);
       SetState(*note, SynthNote::kFree);
     }
     mAbsoluteFrame = 0;
-    for (SynthGroupElement& group : Groups()) group.Controls().Reset();
+    for (SynthGroupElement& group : Groups()) {
+      group.LiftPedals(0);
+      group.Controls().Reset();
+    }
   }
   MusicDeviceBase::Reset(scope, element);
 }
@@ -57,6 +62,7 @@ bool AUInstrumentBase::ValidFormat(UInt32 scope, UInt32 element, const HvStreamB
 void AUInstrumentBase::FreeAllNotes(UInt32 maximumActive) {
   for (SynthGroupElement& group : Groups()) {
     for (SynthNotes& list : group.mNotes) list.clear();
+    group.LiftPedals(0);
   }
   mFreeNotes.clear();
   mActiveNotes = 0;
@@ -172,6 +178,11 @@ void AUInstrumentBase::PerformWaiting() {
       [this](const SynthEvent& event) { CatchStatus(kMemoryFullError, -1, [&] { return Perform(event); }); });
 }
 
+/// While the unit does not render.
+void AUInstrumentBase::ForgetWaiting() {
+  mEvents.TakeAll([](const SynthEvent&) {});
+}
+
 OSStatus AUInstrumentBase::Perform(const SynthEvent& event) {
   const bool isOfAnyGroup = event.kind == SynthEvent::kStopNote && event.group == kAnyGroup;
   SynthGroupElement* const group = isOfAnyGroup ? FindGroupOfNote(event.note) : GetElForGroupID(event.group);
@@ -201,6 +212,7 @@ OSStatus AUInstrumentBase::Perform(const SynthEvent& event) {
       group->AllSoundOff(event.offset);
       break;
     case SynthEvent::kResetAllControllers:
+      group->LiftPedals(event.offset);
       group->Controls().Reset();
       break;
   }

@@ -77,6 +77,7 @@ class AUInstrumentBase : public MusicDeviceBase {
 
   OSStatus Send(const SynthEvent& event);
   void PerformWaiting();
+  void ForgetWaiting();
   OSStatus Perform(const SynthEvent& event);
   template <class Function>
   OSStatus ForControls(UInt8 channel, Function&& change);

@@ -77,6 +77,11 @@ void SynthGroupElement::SostenutoOff(UInt32 offset) {
   }
 }
 
+void SynthGroupElement::LiftPedals(UInt32 offset) {
+  SustainOff(offset);
+  SostenutoOff(offset);
+}
+
 void SynthGroupElement::AllNotesOff(UInt32 offset) {
   const auto release = [&](SynthNote& note) { note.Release(offset); };
   MoveAll(SynthNote::kAttacked, SynthNote::kReleased, release);

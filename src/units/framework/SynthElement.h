@@ -34,6 +34,7 @@ class SynthGroupElement : public AUElement {
   void SustainOff(UInt32 offset);
   void SostenutoOn();
   void SostenutoOff(UInt32 offset);
+  void LiftPedals(UInt32 offset);
   void AllNotesOff(UInt32 offset);
   void AllSoundOff(UInt32 offset);
 

@@ -13,6 +13,7 @@ void AUIOHelper::Initialize() {
   if (!mNeedsRateConversion) return;
   mConvertedCapacity = mUnit.GetMaxFramesPerSlice();
   mConverted.Allocate(output, mConvertedCapacity);
+  mWaiting.Allocate(output, 2 * mConvertedCapacity);
 }
 
 void AUIOHelper::NotifyInputAvailable(const AudioTimeStamp& timeStamp, UInt32 frames, const AudioBufferList& captured) {
@@ -24,7 +25,9 @@ void AUIOHelper::NotifyInputAvailable(const AudioTimeStamp& timeStamp, UInt32 fr
     mCapturedFrames = frames;
     if (mNeedsRateConversion) time = Convert(timeStamp, frames);
   }
+  mIsInCallback = true;
   CallInputAvailable(time, frames);
+  mIsInCallback = false;
 }
 
 void AUIOHelper::CallInputAvailable(const AudioTimeStamp& timeStamp, UInt32 frames) const {
@@ -41,6 +44,10 @@ AudioTimeStamp AUIOHelper::Convert(const AudioTimeStamp& timeStamp, UInt32& ioFr
   AudioBufferList& converted = mConverted.PrepareBuffer(mUnit.Output(kBus).GetStreamFormat(), ioFrames);
   mIsConsumed = false;
   AudioConverterFillComplexBuffer(converter.Converter(), ConverterInputProc, this, &ioFrames, &converted, nullptr);
+  mConvertedFrames = ioFrames;
+  // What nobody fetched would only delay the rest.
+  if (!std::exchange(mIsWaitedFor, false)) mWaiting.Clear();
+  mWaiting.Append(converted, ioFrames);
   return converter.Timestamps().GenerateInputTime(ioFrames);
 }
 
@@ -72,7 +79,14 @@ OSStatus AUIOHelper::AudioInputProc(void* client, UInt32*, const AudioTimeStamp*
   return kNoError;
 }
 
-OSStatus AUIOHelper::RenderBus() {
-  mUnit.Output(kBus).Buffers().AdoptBufferList(mConverted.GetBufferList());
+OSStatus AUIOHelper::RenderBus(UInt32 frames) {
+  AUBufferList& output = mUnit.Output(kBus).Buffers();
+  if (mIsInCallback) {
+    if (frames > mConvertedFrames) return kUnitError_CannotDoInCurrentContext;
+    output.AdoptBufferList(mConverted.GetBufferList());
+  } else {
+    mIsWaitedFor = true;
+    mWaiting.Take(output.GetBufferList(), frames);
+  }
   return kNoError;
 }

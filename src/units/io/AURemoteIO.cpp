@@ -57,7 +57,9 @@ void AURemoteIO::PostConstructor() {
 
 void AURemoteIO::PreDestructor() {
   mCallbacks.StopServing();
-  Stop();
+  StopIO();
+  mIOPort.SetMachPort(kNoPort);
+  AUGenericOutput::Stop();
   RIOServer::Get().RemoveAU(*this);
   mToken->Forget();
   Send<DisposeClient>("~AURemoteIO", {});
@@ -92,9 +94,20 @@ void AURemoteIO::Connected() {
   }
 }
 
-/// May come inside one of the unit's own calls. The next one begins anew.
+/// May come inside one of the unit's own calls, and with the lock that guards all units.
 void AURemoteIO::ServerDied(SInt32 processID) {
-  if (processID == mServerProcess) mHasLostServer = true;
+  if (processID != mServerProcess) return;
+  mHasLostServer = true;
+  SendCallback<RemoteIOCallbacks::ServerDied>(CallbackPort(), {});
+}
+
+/// The next start begins anew.
+void AURemoteIO::StopWithoutServer() {
+  ChangeInTurn([this] {
+    if (!mHasLostServer) return;
+    mIOPort.SetMachPort(kNoPort);
+    AUGenericOutput::Stop();
+  });
 }
 
 void AURemoteIO::Initialize() {
@@ -141,6 +154,11 @@ void AURemoteIO::Cleanup() {
   mInput.buffer.Free();
 }
 
+void AURemoteIO::Reset(UInt32 scope, UInt32 element) {
+  AUGenericOutput::Reset(scope, element);
+  mHelper.Reset();
+}
+
 // Starting and stopping
 
 bool AURemoteIO::IsInCycle() const { return mToken->IsInCycle(); }
@@ -182,16 +200,28 @@ void AURemoteIO::StartIO() {
   Throw(status);
 }
 
-void AURemoteIO::Stop() {
-  AUGenericOutput::Stop();
+void AURemoteIO::StopIO() {
   if (mIOPort.GetMachPort() == kNoPort) return;
   if (IsInCycle()) {
     Send<StopIOAsync>("Stop", {});
   } else {
-    Send<StopIO>("Stop", {});
+    Send<RemoteIO::StopIO>("Stop", {});
   }
+}
+
+/// The server comes first: the sound glides out while the callback still gives it. When the callback does not end, the
+/// unit runs on.
+void AURemoteIO::Stop() {
+  StopIO();
+  const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] {
+    mToken->AwaitCycleEnd();
+    return kNoError;
+  });
+  const mach_port_t port = mIOPort.GetMachPort();
+  if (status != kNoError && port != kNoPort && Send<RemoteIO::StartIO>("Stop", {}, port) == kNoError) Throw(status);
   mIOPort.SetMachPort(kNoPort);
-  mToken->AwaitCycleEnd();
+  AUGenericOutput::Stop();
+  if (status != kNoError) Throw(status);
 }
 
 // Formats
@@ -230,18 +260,27 @@ void AURemoteIO::ChangeHardwareFormat(Side& side, const HvStreamBasicDescription
   AUBase::ChangeStreamFormat(clientScope, bus, client, client);
 }
 
-void AURemoteIO::IOFormatsChanged(UInt32 serial, const IOFormats& formats) {
+/// For what happens without a call. A listener may dispose of the unit.
+template <class Change>
+OSStatus AURemoteIO::ChangeInTurn(Change&& change) {
   OSStatus status;
   do {
     Changes changes;
     status = CatchStatus(kMemoryFullError, -1, [&] {
       const Turn turn(*this, changes);
-      UseNewFormats(formats);
-      Send<FormatChangeAcknowledge>("IOFormatsChanged", {.serial = serial});
+      change();
       return kNoError;
     });
     changes.Tell();
   } while (status == kUnitError_CannotDoInCurrentContext);  // somebody is slow with the unit
+  return status;
+}
+
+void AURemoteIO::IOFormatsChanged(UInt32 serial, const IOFormats& formats) {
+  const OSStatus status = ChangeInTurn([&] {
+    UseNewFormats(formats);
+    Send<FormatChangeAcknowledge>("IOFormatsChanged", {.serial = serial});
+  });
   if (status != kNoError) {
     XLog::Log(3, "AURemoteIO::ChangeHardwareFormats: error %s", HvX4CCString(status).get());
   }
@@ -358,6 +397,6 @@ bool AURemoteIO::RenderOutput(const RemoteIOCallbacks::PerformIO::In& cycle) {
 }
 
 OSStatus AURemoteIO::RenderBus(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames) {
-  if (bus == kInputBus && mHelper.NeedsRateConversion()) return mHelper.RenderBus();
+  if (bus == kInputBus && mHelper.NeedsRateConversion()) return mHelper.RenderBus(frames);
   return AUGenericOutput::RenderBus(ioActionFlags, timeStamp, bus, frames);
 }

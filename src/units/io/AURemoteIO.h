@@ -18,6 +18,7 @@ class AURemoteIO : public AUGenericOutput {
 
   void Initialize() override;
   void Cleanup() override;
+  void Reset(UInt32 scope, UInt32 element) override;
   void Start() override;
   void Stop() override;
   OSStatus RenderBus(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames) override;
@@ -29,6 +30,7 @@ class AURemoteIO : public AUGenericOutput {
 
   mach_port_t CallbackPort() const { return mCallbacks.GetMachPort(); }
   void ServerDied(SInt32 processID);
+  void StopWithoutServer();
   void IOFormatsChanged(UInt32 serial, const RemoteIO::IOFormats& formats);
 
   /// One cycle, on the I/O thread. True when the output's memory holds sound.
@@ -81,7 +83,10 @@ class AURemoteIO : public AUGenericOutput {
   void ChangeHardwareFormat(Side& side, const HvStreamBasicDescription& format,
                             const AQIOCompressedInputParams& limits);
   void UseNewFormats(const RemoteIO::IOFormats& formats);
+  template <class Change>
+  OSStatus ChangeInTurn(Change&& change);
   void StartIO();
+  void StopIO();
 
   bool IsInput(const Side& side) const { return &side == &mInput; }
   AUIOElement& HardwareElement(const Side& side);

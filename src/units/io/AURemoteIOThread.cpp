@@ -4,6 +4,7 @@
 #include "utility/XLog.h"
 
 using RemoteIOCallbacks::IOFormatsChanged;
+using RemoteIOCallbacks::ServerDied;
 
 namespace {
 
@@ -21,7 +22,13 @@ OSStatus HandleIOFormatsChanged(const MessageSender& sender, const IOFormatsChan
   return kNoError;
 }
 
-constexpr auto kNotices = MessageProtocol<Serves<IOFormatsChanged, HandleIOFormatsChanged>>::kSubsystem;
+OSStatus HandleServerDied(const MessageSender& sender, const ServerDied::In&) {
+  if (AURemoteIO* const unit = RIOServer::Get().FindAU(sender.port)) unit->StopWithoutServer();
+  return kNoError;
+}
+
+constexpr auto kNotices =
+    MessageProtocol<Serves<IOFormatsChanged, HandleIOFormatsChanged>, Serves<ServerDied, HandleServerDied>>::kSubsystem;
 
 }  // namespace
 

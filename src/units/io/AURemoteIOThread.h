@@ -15,9 +15,9 @@ class AURemoteIO::Token final : public OpaqueObject {
     mUnit = nullptr;
   }
   bool IsInCycle() const { return mCycles.IsInsideRender(); }
-  /// Returns when the cycle in progress has ended, or after half a second: the application's callback may be waiting
-  /// for a lock that the caller holds.
-  void AwaitCycleEnd() const { mCycles.WaitForRender(); }
+  /// Returns when the cycle in progress has ended. Throws after half a second: the application's callback may be
+  /// waiting for a lock that the caller holds.
+  void AwaitCycleEnd() { const RenderGate::Pause pause(mCycles); }
 
   /// Calls function(unit), unless it has gone.
   template <class Function>

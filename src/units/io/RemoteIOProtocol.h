@@ -218,5 +218,8 @@ struct IOFormatsChanged : OneWay<89002> {
   };
 };
 
+/// What a unit tells itself, to hear of it on the thread for notices.
+struct ServerDied : OneWay<89003> {};
+
 }  // namespace RemoteIOCallbacks
 #pragma pack(pop)

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 
+#include "utility/ipc/LongRequests.h"
 #include "utility/ipc/MessageProtocol.h"
 
 namespace {
@@ -20,7 +21,19 @@ void SendReply(MIGErrorReply* reply, mach_port_t port) {
   mach_msg_destroy(reply);
 }
 
-void Dispatch(MessageHeader* request, const MIGRoutine& routine, MIGErrorReply* reply) {
+/// Whether another thread goes on with the request.
+bool IsTakenOver(const MessageHeader* request, const MIGSubsystem& subsystem, MIGErrorReply* reply) {
+  if (reply->returnCode != kMIG_TakesTime) return false;
+  reply->returnCode = CatchStatus(kMemoryFullError, kMemoryFullError, [&]() -> OSStatus {
+    MessageSender sender;
+    const bool isTaken =
+        ReadMessageSender(request, sender) && LongRequests::Get().Add(request, sender.ProcessID(), subsystem);
+    return isTaken ? kNoError : kMemoryFullError;
+  });
+  return reply->returnCode == kNoError;
+}
+
+void Dispatch(MessageHeader* request, const MIGSubsystem& subsystem, const MIGRoutine& routine, MIGErrorReply* reply) {
   const mach_port_t port = request->local;
   const SInt32 identifier = request->identifier;
   reply->header = {request->bits & 0xFF, sizeof *reply, request->remote, kNoPort, 0, identifier + kMIGReplyOffset};
@@ -34,6 +47,7 @@ void Dispatch(MessageHeader* request, const MIGRoutine& routine, MIGErrorReply* 
   }
 
   if (!(reply->header.bits & kMessage_Complex) && reply->returnCode != kNoError) {
+    if (IsTakenOver(request, subsystem, reply)) return;
     if (reply->returnCode != kMIG_NoReply) request->remote = kNoPort;  // stays for the answer
     mach_msg_destroy(request);
     if (reply->returnCode == kMIG_NoReply) return;
@@ -51,10 +65,10 @@ void MSHMIGDispatchMessage(MessageHeader* request, const MIGSubsystem& subsystem
   const MIGRoutine routine = subsystem.Find(request->identifier);
   if (routine.replySize <= kReplyBytesOnStack) {
     alignas(8) UInt8 reply[kReplyBytesOnStack];
-    Dispatch(request, routine, new (reply) MIGErrorReply);
+    Dispatch(request, subsystem, routine, new (reply) MIGErrorReply);
   } else {
     const auto reply = std::make_unique<UInt8[]>(routine.replySize);
-    Dispatch(request, routine, new (reply.get()) MIGErrorReply);
+    Dispatch(request, subsystem, routine, new (reply.get()) MIGErrorReply);
   }
 }
 
@@ -64,7 +78,7 @@ bool ReadMessageSender(const MessageHeader* request, MessageSender& sender) {
   std::memcpy(&trailer, bytes, kShortTrailerSize);
   if (trailer.format != 0 || trailer.size < sizeof trailer) return false;
   std::memcpy(&trailer, bytes, sizeof trailer);
-  sender = {request->local, trailer.sender};
+  sender = {request->local, trailer.sender, LongRequests::IsInside()};
   return true;
 }
 
@@ -87,14 +101,16 @@ OSStatus ExchangeMIGMessage(MessageHeader* message, size_t bufferSize, const Mes
   } else {
     mig_dealloc_reply_port(replyPort);
   }
-  if (status != kPort_OK) return status;
+  return status == kPort_OK ? CheckMIGReply(message, identifier) : OSStatus{status};
+}
 
+OSStatus CheckMIGReply(MessageHeader* reply, SInt32 identifier) {
   OSStatus returnCode = kNoError;
-  if (message->identifier != identifier + kMIGReplyOffset) {
-    returnCode = message->identifier == kNotice_LostReply ? kMIG_ServerDied : kMIG_ReplyMismatch;
-  } else if (!(message->bits & kMessage_Complex) && message->size >= sizeof(MIGErrorReply)) {
-    returnCode = reinterpret_cast<const MIGErrorReply*>(message)->returnCode;
+  if (reply->identifier != identifier + kMIGReplyOffset) {
+    returnCode = reply->identifier == kNotice_LostReply ? kMIG_ServerDied : kMIG_ReplyMismatch;
+  } else if (!(reply->bits & kMessage_Complex) && reply->size >= sizeof(MIGErrorReply)) {
+    returnCode = reinterpret_cast<const MIGErrorReply*>(reply)->returnCode;
   }
-  if (returnCode != kNoError) mach_msg_destroy(message);
+  if (returnCode != kNoError) mach_msg_destroy(reply);
   return returnCode;
 }

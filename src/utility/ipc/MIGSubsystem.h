@@ -15,6 +15,7 @@ enum MIGStatus : OSStatus {
   kMIG_ArrayTooLarge = -307,
   kMIG_ServerDied = -308,
   kMIG_TrailerError = -309,
+  kMIG_TakesTime = -310,  // see LongRequests.h; no client gets it
 };
 
 /// The answer to a request has its identifier and this.
@@ -32,6 +33,13 @@ static_assert(sizeof(MIGErrorReply) == 36);
 struct MessageSender {
   mach_port_t port = kNoPort;  // that the request came to; none for a call within the process
   audit_token_t token = gBogusAuditToken;
+  bool mayWait = true;  // nobody else's requests are held up
+
+  /// For handlers that have to wait. Before they change anything.
+  const MessageSender& WhereItMayWait() const {
+    if (!mayWait) Throw(kMIG_TakesTime);
+    return *this;
+  }
 
   bool IsThisProcess() const { return audit_token_to_au32(token) < 0; }
   SInt32 ProcessID() const { return IsThisProcess() ? getpid() : audit_token_to_au32(token); }

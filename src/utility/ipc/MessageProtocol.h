@@ -33,6 +33,8 @@ struct MessageTarget {
 /// return code of 0 has come, else what went wrong; then nothing is left of the answer.
 OSStatus ExchangeMIGMessage(MessageHeader* message, size_t bufferSize, const MessageTarget& target, SInt32 identifier,
                             bool wantsReply);
+/// What the answer to that message says. Nothing is left of it unless that is 0.
+OSStatus CheckMIGReply(MessageHeader* reply, SInt32 identifier);
 
 template <bool Present, class Argument>
 auto OnlyIf(Argument& argument) {

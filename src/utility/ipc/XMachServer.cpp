@@ -5,6 +5,7 @@
 
 #include "platform/memory/SharedMemory.h"
 #include "utility/XLog.h"
+#include "utility/ipc/LongRequests.h"
 
 namespace {
 
@@ -88,6 +89,7 @@ bool XMachServer::AttachToRunLoop(const std::shared_ptr<RunLoop>& loop) {
 void XMachServer::Stop() {
   GetOwnServers().Remove(mName);
   StopServing();
+  LongRequests::Get().AwaitEnd();
   StopListening();
 }
 

@@ -20,7 +20,7 @@ MessageTarget XRemoteMachServer::GetServer() {
   if (server.processID == 0) {
     if (server.port == kNoPort && LookUp(mName, &server.port) != kNoError) {
       if (!std::exchange(mIsMissing, true)) {
-        XLog::Log(3, "Couldn't connect to %s; %s will not be usable", mName, mDependents);
+        XLog::Log(3, "Couldn't connect to %s; %s will not be usable: start plenumd", mName, mDependents);
       }
       return kNoPort;
     }

@@ -17,7 +17,10 @@ struct Job {
     for (UInt32 i = 0; i < frames + kSlack; ++i) {
       positions.push_back(i == 0 ? 0 : positions.back() + random() % 3);
       // A row with a gain of about one.
-      for (UInt32 tap = 0; tap < taps; ++tap) rows.push_back(static_cast<SInt16>(random() % 6000 - 2000));
+      const SInt32 divisor = std::max<SInt32>(1, taps / 16);
+      for (UInt32 tap = 0; tap < taps; ++tap) {
+        rows.push_back(static_cast<SInt16>(static_cast<SInt16>(random() % 6000 - 2000) / divisor));
+      }
     }
     samples.resize(positions.back() + taps);
     for (SInt32& sample : samples) sample = static_cast<SInt32>(random()) / 4;
@@ -43,7 +46,10 @@ struct Job {
 
 TEST(FilterKernels, SumUpTheSamplesTimesTheirTaps) {
   const FilterKernels& kernels = FilterKernels::Get();
-  for (const UInt32 taps : {8, 16}) {
+  for (const UInt32 taps : {8, 16, 32, 96}) {
+    // The sums of long rows lose their lowest bits.
+    const SInt64 tolerance16 = taps > 16 ? 1 : 0;
+    const SInt64 tolerance32 = taps > 16 ? 9 : 0;
     for (const UInt32 frames : {1, 7, 8, 61}) {
       SCOPED_TRACE(testing::Message() << taps << " taps, " << frames << " frames");
       const Job job(frames, taps);
@@ -52,19 +58,17 @@ TEST(FilterKernels, SumUpTheSamplesTimesTheirTaps) {
       std::transform(job.samples.begin(), job.samples.end(), shorts.begin(),
                      [](SInt32 sample) { return static_cast<SInt16>(sample >> 16); });
       std::vector<SInt16> output16(frames + kSlack);
-      const auto filter16 = taps == 8 ? kernels.filter16With8Taps : kernels.filter16With16Taps;
-      filter16(shorts.data(), job.positions.data(), job.rows.data(), frames, output16.data());
+      kernels.filter16(shorts.data(), job.positions.data(), job.rows.data(), taps, frames, output16.data());
 
       std::vector<SInt16> high(job.samples.size());
       std::vector<SInt16> low(job.samples.size());
       kernels.split32(job.samples.data(), 1, static_cast<UInt32>(job.samples.size()), high.data(), low.data());
       std::vector<SInt32> output32(frames + kSlack);
-      const auto filter32 = taps == 8 ? kernels.filter32With8Taps : kernels.filter32With16Taps;
-      filter32(high.data(), low.data(), job.positions.data(), job.rows.data(), frames, output32.data());
+      kernels.filter32(high.data(), low.data(), job.positions.data(), job.rows.data(), taps, frames, output32.data());
 
       for (UInt32 i = 0; i < frames; ++i) {
-        ASSERT_EQ(output16[i], std::clamp<SInt64>(job.Sum(i, 16), -32768, 32767)) << i;
-        ASSERT_EQ(output32[i], job.Sum(i, 0)) << i;
+        ASSERT_NEAR(output16[i], std::clamp<SInt64>(job.Sum(i, 16), -32768, 32767), tolerance16) << i;
+        ASSERT_NEAR(output32[i], job.Sum(i, 0), tolerance32) << i;
       }
     }
   }
@@ -80,8 +84,21 @@ TEST(FilterKernels, HoldWhatIsFarAboveFullScale) {
     std::vector<SInt16> high(8), low(8);
     kernels.split32(samples.data(), 3, 8, high.data(), low.data());
     SInt32 output[kSlack];
-    kernels.filter32With8Taps(high.data(), low.data(), positions.data(), rows.data(), 1, output);
+    kernels.filter32(high.data(), low.data(), positions.data(), rows.data(), 8, 1, output);
     EXPECT_GT(output[0] / (value / 1000), 990) << value;
+  }
+}
+
+TEST(FilterKernels, LongRowsHoldTheLoudestSum) {
+  constexpr UInt32 kTaps = 96;
+  const std::vector<UInt32> positions(kSlack);
+  std::vector<SInt16> rows(kTaps * kSlack), samples(kTaps);
+  for (UInt32 i = 0; i < rows.size(); ++i) rows[i] = i % 3 == 0 ? -800 : 800;  // magnitudes with a gain of 2.3
+  for (const SInt32 sign : {1, -1}) {
+    for (UInt32 i = 0; i < kTaps; ++i) samples[i] = static_cast<SInt16>(rows[i] > 0 ? sign * 32767 : sign * -32767);
+    SInt16 output[kSlack];
+    FilterKernels::Get().filter16(samples.data(), positions.data(), rows.data(), kTaps, 1, output);
+    EXPECT_EQ(output[0], sign > 0 ? 32767 : -32768);
   }
 }
 

@@ -109,6 +109,37 @@ TEST(SampleRate, SinesKeepTheirFrequencyAndStayClean) {
   }
 }
 
+TEST(SampleRate, FallingRatesDropWhatTheNewOneCannotHold) {
+  struct Quality {
+    UInt32 lowest, highest;
+    double kept, tolerance;  // tones are given as parts of half the new rate, levels in dB
+    double dropped, most;
+  };
+  constexpr Quality kQualities[] = {
+      {33, 64, 0.8, 1, 1.25, -50}, {65, 96, 0.875, 2, 1.25, -70}, {97, 127, 0.875, 1, 1.125, -70}};
+  const auto level = [](const Format& source, const Format& destination, UInt32 quality, double part) {
+    Converter converter(source, destination);
+    EXPECT_EQ(Set(converter, kConverterProperty_SampleRateQuality, quality), 0);
+    const double frequency = part * destination.sampleRate / 2 / source.sampleRate;
+    const Audio input = MakeAudio(source, Sine(20000, frequency, 0.5));
+    const Samples output = LastChannel(ConvertAll(converter, input, destination, [] { return 1000; }));
+    double power = 0;
+    for (size_t i = 100; i + 100 < output.size(); ++i) power += output[i] * output[i] / (output.size() - 200);
+    return 10 * std::log10(power / 0.125 + 1e-12);
+  };
+  for (const auto& [from, to] : {std::pair{44100, 16000}, {48000, 16000}, {44100, 8000}, {96000, 44100}}) {
+    for (const Quality& test : kQualities) {
+      for (const UInt32 quality : {test.lowest, test.highest}) {
+        SCOPED_TRACE(testing::Message() << from << " to " << to << ", quality " << quality);
+        EXPECT_NEAR(level(Shorts(from, 1), Shorts(to, 1), quality, test.kept), 0, test.tolerance);
+        EXPECT_NEAR(level(Floats(from, 1), Floats(to, 1), quality, test.kept), 0, test.tolerance);
+        EXPECT_LE(level(Shorts(from, 1), Shorts(to, 1), quality, test.dropped), test.most);
+        EXPECT_LE(level(Floats(from, 1), Floats(to, 1), quality, test.dropped), test.most);
+      }
+    }
+  }
+}
+
 TEST(SampleRate, BlocksMakeNoDifference) {
   std::mt19937 random(1);
   for (const UInt32 quality : {0, 64, 127}) {

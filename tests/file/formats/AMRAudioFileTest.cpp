@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "file/formats/FrameFiles.h"
 
 namespace {
@@ -31,6 +33,7 @@ TEST(AMRAudioFile, GroupsSpeechFramesInPackets) {
   for (const Case& test : {
            Case{"whole packets", MakeAMR(Types(30)), {480, 480}, 0.6},
            Case{"a short one at the end", MakeAMR(Types(31)), {480, 480, 32}, 0.62},
+           Case{"a short one of two", MakeAMR(Types(25)), {480, 320}, 0.5},
            Case{"a frame that there is not", MakeAMR(Types(20, {13, 7, 7})), {480, 160}, 0.4},
            Case{"all sizes", MakeAMR({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 15}), {186}, 0.26},
            Case{"an end in the last frame", cut, {480}, 0.3},
@@ -39,6 +42,10 @@ TEST(AMRAudioFile, GroupsSpeechFramesInPackets) {
     SCOPED_TRACE(test.what);
     const TemporaryFolder folder;
     WriteWholeFile(folder / "a.amr", test.content);
+    EXPECT_NEAR(OpenFile::Read(folder / "a.amr").Get<Float64>(kFileProperty_EstimatedDuration), test.seconds, 0.05);
+    const auto frames = OpenFile::Read(folder / "a.amr").Get<AudioFilePacketTableInfo>(kFileProperty_PacketTableInfo);
+    EXPECT_EQ(frames.validFrames, std::lround(test.seconds * 8000));
+    EXPECT_EQ(frames.validFrames + frames.remainderFrames, test.packets.size() * 2400);
     const OpenFile file = OpenFile::Read(folder / "a.amr");
     std::vector<AudioStreamPacketDescription> descriptions;
     EXPECT_EQ(file.Get<UInt32>(kFileProperty_MaximumPacketSize),

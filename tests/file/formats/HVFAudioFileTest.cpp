@@ -341,10 +341,13 @@ TEST(HVFAudioFile, ReadsWhatIsThere) {
   std::fill_n(openEnd.begin() + 56, 8, 0xFF);
   std::vector<UInt8> hugeChunk = MakeFile({{"desc", kStereo}, {"data", audio}, {"note", {}}});
   std::fill_n(hugeChunk.end() - 8, 1, 0x7F);
+  std::vector<UInt8> hugeDescription = MakeFile({{"desc", kStereo}, {"data", audio}});
+  hugeDescription[12] = 0x7F;
   for (const Case& test : {
            Case{"only a header", MakeFile({}), kFileError_InvalidFile},
            Case{"another version", MakeFile({{"desc", kStereo}, {"data", audio}}, 2), kFileError_InvalidFile},
            Case{"no description", MakeFile({{"data", audio}}), kFileError_InvalidFile},
+           Case{"description beyond all files", hugeDescription, kFileError_InvalidFile},
            Case{"audio first", MakeFile({{"data", audio}, {"desc", kStereo}}), kNoError, 150, 4},
            Case{"cut off", cutOff, kNoError, 150, 4},
            Case{"still being recorded", openEnd, kNoError, 125, 4},

@@ -128,6 +128,22 @@ TEST(WAVEAudioFile, KeepsMarkersAndOtherTexts) {
   QLRelease(roomForOne.markers[0].name);
 }
 
+TEST(WAVEAudioFile, FindsTextsOfCarelessWriters) {
+  const std::string longText(65, 'a');
+  for (const auto& [what, list, title] : {
+           std::tuple{"any pad byte", "INFOIART\3\0\0\0Abax"s + "INAM\5\0\0\0S\xF6ng\0x"s, "Söng"s},
+           std::tuple{"no pad byte and a size that looks like a letter",
+                      "INFOIART\3\0\0\0Aba"s + "INAM\x41\0\0\0"s + longText, longText},
+           std::tuple{"a byte without a character", "INFOIART\3\0\0\0Aba\0"s + "INAM\4\0\0\0\x81\x80!\0"s, "\uFFFD€!"s},
+       }) {
+    SCOPED_TRACE(what);
+    MemoryFile content = Wave({Format(1, 44100, 2, 16), Chunk("data", NoiseBytes(40)), Chunk("LIST", Bytes(list))});
+    const std::map<std::string, std::string> info = GetInfo(content.Read());
+    EXPECT_EQ(info.at("artist"), "Aba");
+    EXPECT_EQ(info.contains("title") ? info.at("title") : "", title);
+  }
+}
+
 TEST(WAVEAudioFile, TellsOtherProgramsTheSpeakers) {
   const TemporaryFolder folder;
   const std::string path = folder / "surround.wav";

@@ -354,14 +354,15 @@ TEST(MP4Writing, RefusesWhatCannotBeStored) {
   EXPECT_EQ(write(0, nullptr), kFileError_InvalidPacket);
   EXPECT_EQ(write(0, &tooLong), kFileError_BadPropertySize);
   EXPECT_EQ(write(0, &tooEarly), kFileError_BadPropertySize);
-  EXPECT_EQ(write(0, &whole), kNoError);
   const QLRef artwork = QLRef::Adopt(QLDataCreate("x", 1));
   EXPECT_EQ(file.Set(kFileProperty_AlbumArtwork, artwork.Get()), kFileError_UnsupportedProperty);
   EXPECT_EQ(file.Set(kFileProperty_SourceBitDepth, SInt32{24}), kFileError_UnsupportedProperty);
 
   // Nobody could decode it without the cookie.
-  EXPECT_EQ(AudioFileClose(file), kFileError_Unspecified);
+  EXPECT_EQ(Append(file, material.packets, kFileError_InvalidCookie), 0);
+  EXPECT_EQ(AudioFileClose(file), kFileError_InvalidCookie);
   EXPECT_EQ(SetBytes(file, kFileProperty_MagicCookie, material.cookie), kNoError);
+  EXPECT_EQ(write(0, &whole), kNoError);
   EXPECT_EQ(file.Close(), kNoError);
   EXPECT_EQ(PacketsOf(memory.Read()), std::vector<Bytes>(1, packet));
 

@@ -158,6 +158,27 @@ TEST(ContainerStream, ReadsSpeechFrames) {
   EXPECT_EQ(client.Packets().size(), before);
 }
 
+TEST(ContainerStream, PlaysTheShortestSounds) {
+  const TemporaryFolder folder;
+  for (const auto& [name, options, bytes] : {std::tuple{"a.wav", "-b 16 ", 40}, std::tuple{"a.au", "-b 16 ", 40},
+                                             std::tuple{"a.aiff", "-b 16 ", 40}, std::tuple{"a.amr-nb", "", 13}}) {
+    SCOPED_TRACE(name);
+    RunTool("sox -D -r 8000 -n --comment '' -c 1 " + std::string(options) + folder / name + " synth 20s sine 500");
+    Bytes file = ReadWholeFile(folder / name);
+    ASSERT_LT(file.size(), 128u);
+    EXPECT_EQ(ByteCount(ParseInEveryWay(file)), bytes);
+    const Bytes tag = {'I', 'D', '3', 3, 0, 0, 0, 0, 0, 3, 0, 0, 0};
+    file.insert(file.begin(), tag.begin(), tag.end());
+    EXPECT_EQ(ByteCount(ParseInEveryWay(file)), bytes);
+  }
+  for (const auto& [bytes, status] : {std::pair{Bytes(), OSStatus{kNoError}},
+                                      std::pair{Bytes(20, 'x'), OSStatus{kFileStreamError_UnsupportedFileType}}}) {
+    StreamClient client;
+    EXPECT_EQ(client.Feed(bytes), 0);
+    EXPECT_EQ(client.Flush(), status);
+  }
+}
+
 TEST(ContainerStream, PlaysRecordingsWithoutSizes) {
   const TemporaryFolder folder;
   Bytes next = ReadWholeFile(Make(folder, kSamples[0]));

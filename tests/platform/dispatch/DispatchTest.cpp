@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <thread>
@@ -23,6 +24,22 @@ TEST(DispatchThreads, WorkersAreNormalThreadsWhoeverStartsThem) {
     });
     ASSERT_TRUE(dispatch_semaphore_wait(ended, 30'000'000'000));
   }).join();
+}
+
+/// The process is an application's, which may not expect the signal.
+TEST(DispatchThreads, ALostReaderEndsNoProgram) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  close(ends[0]);
+  std::atomic<int> error = 0;
+  const auto ended = dispatch_semaphore_create(0);
+  dispatch_async(dispatch_get_global_queue(DispatchPriority::kDefault), [&] {
+    error = write(ends[1], "", 1) < 0 ? errno : -1;
+    dispatch_semaphore_signal(ended);
+  });
+  dispatch_semaphore_wait(ended, UINT64_MAX);
+  EXPECT_EQ(error, EPIPE);
+  close(ends[1]);
 }
 
 TEST(DispatchThreads, BlockedFunctionsDoNotKeepOthersWaiting) {

@@ -87,6 +87,36 @@ TEST(DeviceCycleThreads, TimesGrowByExactlyACycle) {
   }
 }
 
+/// Output goes on where it was, at the time when it will be heard.
+TEST(DeviceCycleThreads, TimesAreRightFromTheFirstCycleOfAnotherLength) {
+  TestDevice device("Test");
+  Player player(device.ID());
+  ASSERT_EQ(player.Start(), 0);
+  ASSERT_TRUE(device.Step(3));
+  SInt64 length = 512;  // of the last cycle
+  for (const UInt32 frames : {4096u, 64u, 512u, 1024u}) {
+    SCOPED_TRACE(frames);
+    player.times.erase(player.times.begin(), player.times.end() - 1);
+    device.SetBufferFrames(frames);
+    ASSERT_TRUE(device.Step(3));
+    for (size_t i = 1; i < player.times.size(); ++i) {
+      const Player::Times &last = player.times[i - 1], &times = player.times[i];
+      const auto nanoseconds = [](SInt64 count) { return static_cast<Float64>(count) / 44100 * 1e9; };
+      const auto distance = [](const AudioTimeStamp& from, const AudioTimeStamp& to) {
+        return static_cast<Float64>(static_cast<SInt64>(to.hostTime - from.hostTime));
+      };
+      EXPECT_EQ(times.output.sampleTime, last.output.sampleTime + static_cast<Float64>(length));
+      EXPECT_NEAR(distance(last.input, times.input), nanoseconds(length), 2);
+      EXPECT_NEAR(distance(times.input, times.output), nanoseconds(2 * SInt64{frames}), 2);
+      EXPECT_EQ(times.output.sampleTime - times.input.sampleTime, 2 * frames);
+      length = frames;
+    }
+    AudioTimeStamp now;
+    ASSERT_EQ(AudioDeviceGetCurrentTime(device.ID(), &now), 0);
+    EXPECT_EQ(now.sampleTime, player.times.back().now.sampleTime);
+  }
+}
+
 TEST(DeviceCycle, BuffersOfAllStreamsFollowEachOther) {
   TestDevice device("Test");
   AudioStreamBasicDescription split = TestDevice::PCMFormat();

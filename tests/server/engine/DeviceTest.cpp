@@ -195,6 +195,7 @@ TEST(Device, AdaptsWhileSomebodyWaitsForACycle) {
       stage.node.AddIOClient(*player);
       ASSERT_EQ(stage.Start(*player), 0);
     }
+    stage.device.Step();  // nobody waits for a player that has not been heard
     steady.hardwareChanges = 0;
     std::thread waits([&] { one.wait(stage.node, other); });
     while (AQMEIOUnit::CountWaitingThreads() == 0) std::this_thread::sleep_for(1ms);

@@ -6,10 +6,10 @@
 #include "Sonorix/AudioQueue.h"
 #include "Sonorix/MixerEngine.h"
 #include "platform/ports/Notify.h"
-#include "server/engine/Clients.h"
 #include "server/engine/AQAC3IONode.h"
 #include "server/engine/AQIONodeManager.h"
 #include "server/engine/Brinkwater.h"
+#include "server/engine/Clients.h"
 #include "server/engine/voice/VoiceProcessorManager.h"
 #include "support/EchoEngine.h"
 #include "support/Files.h"
@@ -98,9 +98,12 @@ TEST_F(Nodes, OneThatWaitsHoldsUpNoOthers) {
 }
 
 TEST_F(Nodes, TheHostChangesTheHardwareThroughThem) {
-  const AudioObjectPropertyAddress frames{kDevice_BufferFrames, kHardwareScope_Global, kHardwareElement_Whole};
+  const auto change = [](UInt32 object, UInt32 selector, auto value) {
+    const AudioObjectPropertyAddress address = {selector, kMixerEngineScope_Global, 0};
+    return AQMESetAudioObjectPropertyData(object, &address, 0, nullptr, sizeof value, &value);
+  };
   const auto set = [&](UInt32 value) {
-    return AQMESetAudioObjectPropertyData(device.ID(), &frames, 0, nullptr, sizeof value, &value);
+    return change(kMixerEngineDevice_DefaultOutput, kMixerEngineProperty_BufferFrames, value);
   };
   const auto get = [&] {
     UInt32 value = 0;
@@ -113,6 +116,12 @@ TEST_F(Nodes, TheHostChangesTheHardwareThroughThem) {
   EXPECT_EQ(set(256), 0);
   EXPECT_EQ(get(), 1024u);
   AQIONodeManager::BlockExternalDeviceControl(false);
+  EXPECT_EQ(change(kMixerEngineDevice_DefaultOutput, kMixerEngineProperty_SampleRate, 48000.0), 0);
+  Float64 rate = 0;
+  GetHardwareValue(device.ID(), kDevice_SampleRate, rate);
+  EXPECT_EQ(rate, 48000);
+  EXPECT_EQ(change(kMixerEngineDevice_SystemOutput, kMixerEngineProperty_SampleRate, 48000.0),
+            kHardwareError_UnknownObject);
   EXPECT_EQ(AQMESetAudioObjectPropertyData(device.ID(), nullptr, 0, nullptr, 0, nullptr), kGenericError_Parameter);
 }
 

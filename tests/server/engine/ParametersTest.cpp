@@ -164,6 +164,55 @@ TEST_F(Parameters, ScheduledChanges) {
   EXPECT_NEAR(Heard().first, 1, 0.001);
 }
 
+/// A wave that is cut clicks. Alone, a player is heard past the mixers, which have to take it over for each glide.
+TEST_F(Parameters, NothingCutsTheWave) {
+  struct Case {
+    const char* name;
+    std::function<void()> change;
+    double level;  // afterwards
+  };
+  const auto volumeAt = [&](SInt64 time, Float32 value) {
+    const XAudioTimeStamp when{time, 0, 1, kAudioTimeStamp_SampleTimeValid};
+    const UInt32 volume = kQueueParameter_Volume;
+    stage.node.SetParameters(player, &when, 1, &volume, &value);
+  };
+  const Case cases[] = {
+      {"scheduled volume", [&] { volumeAt(player.position + 1000, 0.5f); }, 0.5},
+      {"and back", [&] { volumeAt(player.position + 1000, 1); }, 1},
+      {"fade out and in",
+       [&] {
+         stage.node.SetSilent(player, true);
+         stage.device.StepUntilReturned([&] { stage.node.AwaitSilence(player); });
+         EXPECT_NEAR(Heard(1).first, 0, 0.01);
+         stage.node.SetSilent(player, false);
+       },
+       1},
+      {"stop", [&] { stage.Stop(player, true); }, 0},
+  };
+  Player other([](SInt64, UInt32) { return SInt16{0}; });
+  stage.node.AddIOClient(other);
+  for (const UInt32 cycle : {512, 32}) {
+    stage.device.SetBufferFrames(cycle);
+    for (const bool isAlone : {true, false}) {
+      stage.Start(player);
+      if (!isAlone) stage.Start(other);
+      for (const Case& one : cases) {
+        SCOPED_TRACE(std::string(one.name) + (isAlone ? ", alone, " : ", ") + std::to_string(cycle));
+        stage.device.Step(10000 / cycle);
+        stage.device.ForgetOutput();
+        one.change();
+        EXPECT_NEAR(Heard(6000 / cycle).first, one.level, 0.001);
+        const auto output = stage.device.Output<SInt16>();
+        int highest = 0;
+        for (size_t i = 2; i < output.size(); ++i) highest = std::max(highest, std::abs(output[i] - output[i - 2]));
+        EXPECT_LE(highest, kLevel / 100);
+      }
+      stage.Stop(other);
+    }
+  }
+  stage.node.RemoveIOClient(other);
+}
+
 TEST_F(Parameters, WaitingChangesAreLimited) {
   const UInt32 volume = kQueueParameter_Volume;
   const auto schedule = [&](SInt64 time) {

@@ -43,6 +43,27 @@ TEST(Recording, RecordersGetWhatTheyAskedFor) {
   stage.node.RemoveIOClient(idle);
 }
 
+/// A client that has chosen a quality gets that one.
+TEST(Recording, AnotherSampleRateKeepsHighTonesClean) {
+  constexpr double kFrequency = 10000;
+  SteppedNode stage;
+  stage.input = [](SInt64 frame, UInt32) {
+    return static_cast<SInt16>(std::lround(16000 * std::sin(2 * std::numbers::pi * kFrequency * frame / 44100)));
+  };
+  for (const auto& [quality, least, most] : {std::tuple(-1, 75, 200), std::tuple(64, 10, 50)}) {
+    Recorder recorder(PCM(48000, PCM::kInt16, 1, true));
+    recorder.sampleRateConverterQuality = quality;
+    ASSERT_EQ(stage.node.AddIOClient(recorder), 0);
+    ASSERT_EQ(stage.Start(recorder), 0);
+    stage.device.Step(40);
+    const std::vector<double> heard(&recorder.samples[2000], &recorder.samples[18000]);
+    EXPECT_GT(SignalToNoise(heard, kFrequency / 48000), least) << quality;
+    EXPECT_LT(SignalToNoise(heard, kFrequency / 48000), most) << quality;
+    stage.Stop(recorder);
+    stage.node.RemoveIOClient(recorder);
+  }
+}
+
 TEST(Recording, TheDevicesOwnFormatComesBitForBit) {
   SteppedNode stage;
   Recorder recorder;

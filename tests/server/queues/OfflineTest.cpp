@@ -13,6 +13,21 @@ AudioTimeStamp At(Float64 sampleTime) {
   return time;
 }
 
+/// Everything that a mixer gives, in 16-bit stereo.
+Samples MixToTheEnd(AQOfflineMixerRef mixer) {
+  Samples heard;
+  UInt8 isAtEnd = false;
+  for (int i = 0; i < 1000 && !isAtEnd; ++i) {
+    Samples part(2 * 1000);
+    AudioBufferList list{1, {{2, static_cast<UInt32>(part.size() * 2), part.data()}}};
+    UInt32 packets = 0;
+    EXPECT_EQ(AQOfflineMixerRender(mixer, 1000, &packets, &list, nullptr, &isAtEnd), 0);
+    heard.insert(heard.end(), part.begin(), part.begin() + 2 * packets);
+  }
+  EXPECT_TRUE(isAtEnd);
+  return heard;
+}
+
 TEST_F(QueueServerRig, RendersAQueueWithoutADevice) {
   PlayerQueue queue;
   const Samples samples = Noise(2 * 5000);
@@ -64,16 +79,7 @@ TEST_F(QueueServerRig, MixesQueuesWithoutADevice) {
   ASSERT_EQ(AudioQueueStart(second.ref, &later), 0);
   for (PlayerQueue* queue : {&first, &second}) ASSERT_EQ(AudioQueueStop(queue->ref, false), 0);
 
-  Samples heard;
-  UInt8 isAtEnd = false;
-  for (int i = 0; i < 1000 && !isAtEnd; ++i) {
-    Samples part(2 * 1000);
-    AudioBufferList list{1, {{2, static_cast<UInt32>(part.size() * 2), part.data()}}};
-    UInt32 packets = 0;
-    ASSERT_EQ(AQOfflineMixerRender(mixer, 1000, &packets, &list, nullptr, &isAtEnd), 0);
-    heard.insert(heard.end(), part.begin(), part.begin() + 2 * packets);
-  }
-  EXPECT_TRUE(isAtEnd);
+  const Samples heard = MixToTheEnd(mixer);
   Samples expected(2 * (kSecondStart + 15000));
   for (size_t i = 0; i < expected.size(); ++i) {
     const size_t late = i - 2 * kSecondStart;
@@ -90,6 +96,94 @@ TEST_F(QueueServerRig, MixesQueuesWithoutADevice) {
   ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(first.ref, nullptr); }), 0);
   device.Step(2);
   EXPECT_FALSE(Sound(device.Output<SInt16>()).empty());
+}
+
+TEST_F(QueueServerRig, StopsARenderAtTheLastFrame) {
+  for (const Float64 rate : {44100, 48000, 22050}) {
+    PlayerQueue queue;
+    AudioStreamBasicDescription format = Int16();
+    format.sampleRate = rate;
+    ASSERT_EQ(AudioQueueSetOfflineRenderFormat(queue.ref, &format, nullptr), 0);
+    queue.Enqueue(Samples(2 * 1300, 1000));
+    ASSERT_EQ(AudioQueueStart(queue.ref, nullptr), 0);
+    ASSERT_EQ(AudioQueueStop(queue.ref, false), 0);
+    AudioQueueBufferRef output = nullptr;
+    ASSERT_EQ(AudioQueueAllocateBuffer(queue.ref, 4 * 512, &output), 0);
+    UInt32 frames = 0;
+    do {
+      const AudioTimeStamp time = At(frames);
+      ASSERT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 512), 0);
+      frames += output->byteSize / 4;
+    } while (output->byteSize == output->capacity);
+    EXPECT_NEAR(frames, 1300 * rate / 44100, rate == 44100 ? 0 : 2) << rate;
+    EXPECT_EQ(queue.Returned().size(), 1u);
+    EXPECT_EQ(queue.Get<UInt32>(kQueueProperty_IsRunning), 0u);
+  }
+}
+
+TEST_F(QueueServerRig, MixesQueuesToTheirLastFrames) {
+  for (const Float64 rate : {44100, 48000, 22050}) {
+    PlayerQueue longest, shorter, slow;
+    AudioStreamBasicDescription format = Int16();
+    format.sampleRate = rate;
+    AQOfflineMixerRef mixer = nullptr;
+    ASSERT_EQ(AQOfflineMixerNew(&format, nullptr, 0, &mixer), 0);
+    for (PlayerQueue* queue : {&longest, &shorter, &slow}) {
+      ASSERT_EQ(AQOfflineMixerConnectAudioQueue(mixer, queue->ref), 0);
+    }
+    const auto end = [](const PlayerQueue& queue) {
+      EXPECT_EQ(AudioQueueEnqueueSilence(queue.ref, kQueueSilence_Frames | kQueueSilence_EndsTheStream, 0), 0);
+    };
+    longest.Enqueue(Samples(2 * 21000, 1000));
+    shorter.Enqueue(Samples(2 * 7000, 2000));
+    for (const PlayerQueue* queue : {&longest, &shorter}) end(*queue);
+    slow.then = [&](AudioQueueBufferRef buffer) {  // has one buffer only
+      slow.Returned().size() < 3 ? AudioQueueEnqueueBuffer(slow.ref, buffer, 0, nullptr) : (end(slow), 0);
+    };
+    slow.Enqueue(Samples(2 * 3000, 4000));
+    for (const PlayerQueue* queue : {&longest, &shorter, &slow}) ASSERT_EQ(AudioQueueStart(queue->ref, nullptr), 0);
+
+    const Samples heard = MixToTheEnd(mixer);
+    EXPECT_NEAR(heard.size() / 2, 21000 * rate / 44100, rate == 44100 ? 0 : 2);
+    const auto levelAt = [&](size_t frame) { return heard[2 * static_cast<size_t>(frame * rate / 44100)]; };
+    EXPECT_NEAR(levelAt(6900), 7000, 2);
+    EXPECT_NEAR(levelAt(8900), 5000, 2);
+    EXPECT_NEAR(levelAt(20900), 1000, 2);
+    EXPECT_EQ(longest.Returned().size(), 1u);
+    EXPECT_EQ(shorter.Returned().size(), 1u);
+    EXPECT_EQ(slow.Returned().size(), 3u);
+    EXPECT_EQ(AQOfflineMixerDispose(mixer), 0);
+  }
+}
+
+/// The encoder gives some packets only when nothing more comes.
+TEST_F(QueueServerRig, EndsAMixAfterTheEncodersLastPacket) {
+  ToyCodec::Prepare();
+  constexpr UInt32 kFrames = 1000;
+  constexpr UInt32 kPackets = (ToyCodec::kLeadingFrames + kFrames - 1) / ToyCodec::kPacketFrames + 1;
+  const AudioStreamBasicDescription format = ToyCodec::Format(44100, 2);
+  for (const UInt32 atOnce : {1, 3, 200}) {
+    PlayerQueue queue;
+    AQOfflineMixerRef mixer = nullptr;
+    ASSERT_EQ(AQOfflineMixerNew(&format, nullptr, 0, &mixer), 0);
+    ASSERT_EQ(AQOfflineMixerConnectAudioQueue(mixer, queue.ref), 0);
+    queue.Enqueue(Noise(2 * kFrames));
+    ASSERT_EQ(AudioQueueStart(queue.ref, nullptr), 0);
+    ASSERT_EQ(AudioQueueStop(queue.ref, false), 0);
+    UInt32 count = 0;
+    UInt8 isAtEnd = false;
+    for (int i = 0; i < 200 && !isAtEnd; ++i) {
+      std::vector<UInt8> data(1000);  // has no room for 200
+      std::vector<AudioStreamPacketDescription> descriptions(atOnce);
+      AudioBufferList list{1, {{2, static_cast<UInt32>(data.size()), data.data()}}};
+      UInt32 packets = 0;
+      ASSERT_EQ(AQOfflineMixerRender(mixer, atOnce, &packets, &list, descriptions.data(), &isAtEnd), 0);
+      count += packets;
+    }
+    EXPECT_TRUE(isAtEnd);
+    EXPECT_EQ(count, kPackets);
+    EXPECT_EQ(AQOfflineMixerDispose(mixer), 0);
+  }
 }
 
 /// The buffers that were played before come back with the next render.

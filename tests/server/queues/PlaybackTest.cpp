@@ -93,8 +93,16 @@ TEST(QueuePlaybackTest, GoesOnAfterAPauseWithTheNextSample) {
     EXPECT_EQ(now().sampleTime, paused.sampleTime);
 
     rig.Start();
+    rig.node->heard.clear();  // the cycle before it goes on
     rig.Step(40);
-    EXPECT_EQ(Part(Join(before, Sound(rig.node->heard)), 0, samples.size()), samples);
+    // It glides in first.
+    constexpr size_t kGlide = 2 * 3000;
+    const size_t start = 2 * kCycle, left = samples.size() - before.size() - kGlide;
+    EXPECT_EQ(Part(rig.node->heard, start + kGlide, left), Part(samples, before.size() + kGlide, left));
+    EXPECT_THAT(Part(rig.node->heard, 0, start), Each(0));
+    for (size_t i = 0; i < kGlide; ++i) {
+      ASSERT_LE(std::abs(rig.node->heard[start + i]), std::abs(samples[before.size() + i])) << i;
+    }
   }
 }
 
@@ -223,23 +231,6 @@ TEST(QueuePlaybackTest, EndsWhenItIsDisposedOf) {
   }
 }
 
-/// Packets one behind the other, with their descriptions.
-struct Packets {
-  explicit Packets(const std::vector<std::vector<UInt8>>& packets) {
-    for (const auto& packet : packets) {
-      descriptions.push_back({static_cast<SInt64>(bytes.size()), 0, static_cast<UInt32>(packet.size())});
-      bytes.insert(bytes.end(), packet.begin(), packet.end());
-    }
-  }
-  std::vector<UInt8> bytes;
-  std::vector<AudioStreamPacketDescription> descriptions;
-};
-
-std::vector<std::vector<UInt8>> ToyPackets(const Samples& samples) {
-  const auto* bytes = reinterpret_cast<const UInt8*>(samples.data());
-  return ToyCodec::Pack({bytes, bytes + 2 * samples.size()}, 2);
-}
-
 TEST(QueuePlaybackTest, DecodesPacketsAndPassesOverDamagedOnes) {
   ToyCodec::Prepare();
   const Samples samples = Noise(2 * 8 * 400);
@@ -315,6 +306,22 @@ TEST(QueuePlaybackTest, ConvertsToTheNodesSamplesInTheCycle) {
   rig.Start();
   rig.Step(10);
   EXPECT_EQ(Part(Sound(rig.node->heard), 0, samples.size()), samples);
+}
+
+TEST(QueuePlaybackTest, IsSilentWhereSamplesAreNoNumbers) {
+  constexpr Float32 kNaN = std::numeric_limits<Float32>::quiet_NaN(),
+                    kInfinity = std::numeric_limits<Float32>::infinity();
+  QueueRig rig(HvStreamBasicDescription(44100, HvStreamBasicDescription::kFloat32, 2, true));
+  std::vector<Float32> samples(2 * 1000, 0.25f);
+  for (size_t i = 10; i < samples.size(); i += 7) samples[i] = i % 3 == 0 ? kNaN : i % 3 == 1 ? kInfinity : -kInfinity;
+  rig.Enqueue(samples.data(), static_cast<UInt32>(samples.size() * sizeof samples[0]));
+  rig.Start();
+  rig.Step(4);
+  const Samples heard = Sound(rig.node->heard);
+  for (size_t i = 0; i < samples.size(); ++i) {
+    const bool isSound = std::isfinite(samples[i]) && std::isfinite(samples[i ^ 1]);  // the whole frame
+    ASSERT_EQ(heard[i], isSound ? 8192 : 0) << i;
+  }
 }
 
 TEST(QueuePlaybackTest, FollowsSystemSoundsToADeviceWithOtherSamples) {

@@ -123,6 +123,9 @@ TEST_F(QueuePropertiesTest, NamesItsDevice) {
 TEST_F(QueuePropertiesTest, MetersEachChannel) {
   using Level = AudioQueueLevelMeterState;
   EXPECT_EQ(StatusOfGet(kQueueProperty_LevelMeter), kQueueError_MeteringOff);
+  for (const UInt32 id : {kQueueProperty_LevelMeter, kQueueProperty_LevelMeterDB}) {
+    EXPECT_EQ(rig.Call([=](AudioQueueObject& queue) { return QueueProperties(queue).GetSize(id); }), 2 * sizeof(Level));
+  }
   EXPECT_EQ(Set(kQueueProperty_EnableLevelMetering, UInt32{1}), kNoError);
   EXPECT_EQ(Set(kQueueProperty_InstantMetering, UInt32{1}), kNoError);
   EXPECT_EQ((Get<std::array<Level, 2>>(kQueueProperty_LevelMeterDB)[1].peak), -120);

@@ -38,6 +38,8 @@ class SteppedNode final : public AQIONode {
       mRunning->nodeTime.hostTime = time.hostTime;
       mIsInput ? Feed(*mRunning) : Pull(*mRunning);
       mRunning->wasServiced = true;
+    } else {
+      nextRecorded += static_cast<SInt32>(kCycleFrames * mFormat.channelsPerFrame);
     }
     deviceTime += kCycleFrames;
   }
@@ -49,7 +51,7 @@ class SteppedNode final : public AQIONode {
   std::atomic<SInt64> deviceTime{10000};
   Samples heard;            // by the player, interleaved; from the first cycle in which it was pulled
   UInt32 lastResult = 0;    // of the player
-  SInt32 nextRecorded = 0;  // sample value
+  SInt32 nextRecorded = 0;  // sample value, which goes on while nobody records
   bool mayFreewheel = true;
   OSStatus refusal = kNoError;  // of running clients
   std::array<std::atomic<Float32>, QueueParameters::kCount + 1> parameters{};

@@ -4,6 +4,7 @@
 
 #include "QueueServerRig.h"
 #include "Quillon/Quillon.h"
+#include "support/ToyCodec.h"
 
 using testing::Each;
 
@@ -25,25 +26,78 @@ TEST_F(QueueServerRig, PlaysAQueueBitForBit) {
 
 TEST_F(QueueServerRig, GoesOnAfterAPauseWithTheNextSample) {
   PlayerQueue queue;
-  const Samples samples = Noise(2 * 20000);
+  const Samples samples = Noise(2 * 40000);
   queue.Enqueue(samples);
   ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
   device.Step(7);
-  EXPECT_EQ(AudioQueuePause(queue.ref), 0);
+  EXPECT_EQ(device.StepUntilReturned([&] { return AudioQueuePause(queue.ref); }), 0);
   AudioTimeStamp paused{}, later{};
   EXPECT_EQ(AudioQueueGetCurrentTime(queue.ref, 0, &paused, nullptr), 0);
-  Samples heard = Sound(device.Output<SInt16>());
   device.Step(20);
   EXPECT_EQ(AudioQueueGetCurrentTime(queue.ref, 0, &later, nullptr), 0);
   EXPECT_EQ(paused.sampleTime, later.sampleTime);
-  EXPECT_EQ(paused.sampleTime, heard.size() / 2);
 
   device.ForgetOutput();
   ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
   device.Step(40);
-  const Samples rest = Sound(device.Output<SInt16>());
-  heard.insert(heard.end(), rest.begin(), rest.end());
-  EXPECT_EQ(Part(heard, 0, samples.size()), samples);
+  const Samples heard = device.Output<SInt16>();
+  constexpr size_t kGlide = 2 * 5000;
+  const auto position = static_cast<size_t>(2 * paused.sampleTime);
+  const Samples afterGlide = Part(samples, position + kGlide, 2000);
+  const auto found = std::search(heard.begin(), heard.end(), afterGlide.begin(), afterGlide.end());
+  ASSERT_NE(found, heard.end());
+  const auto start = static_cast<size_t>(found - heard.begin()) - kGlide;
+  EXPECT_THAT(Part(heard, 0, start), Each(0));
+  EXPECT_THAT(Part(heard, start, 2 * 100), testing::Contains(testing::Ne(0)));
+}
+
+/// Alone a queue is heard past the mixers, which take it over for a glide. Some cycles are shorter than one.
+TEST_F(QueueServerRig, NothingCutsTheWave) {
+  constexpr SInt16 kLevel = 10000;
+  struct Case {
+    const char* name;
+    std::function<OSStatus(AudioQueueRef)> call;
+    SInt16 level;  // afterwards
+  };
+  const Case cases[] = {
+      {"pause", AudioQueuePause, 0},
+      {"resume", [](AudioQueueRef queue) { return AudioQueueStart(queue, nullptr); }, kLevel},
+      {"pause again", AudioQueuePause, 0},
+      {"resume later",
+       [&](AudioQueueRef queue) {
+         AudioTimeStamp soon{};
+         AudioQueueDeviceGetCurrentTime(queue, &soon);
+         soon.sampleTime += 1000.0;
+         soon.flags = kAudioTimeStamp_SampleTimeValid;
+         return AudioQueueStart(queue, &soon);
+       },
+       kLevel},
+      {"stop", [](AudioQueueRef queue) { return AudioQueueStop(queue, true); }, 0},
+  };
+  for (const UInt32 cycle : {512, 64}) {
+    device.SetBufferFrames(cycle);
+    for (const bool isAlone : {true, false}) {
+      PlayerQueue queue, other;
+      queue.Enqueue(Samples(2 * 200000, kLevel));
+      other.Enqueue(Samples(2 * 200000, 0));
+      for (AudioQueueRef each : {queue.ref, isAlone ? queue.ref : other.ref}) {
+        ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(each, nullptr); }), 0);
+      }
+      for (const Case& one : cases) {
+        SCOPED_TRACE(std::string(one.name) + (isAlone ? ", alone, " : ", ") + std::to_string(cycle));
+        device.Step(10000 / cycle);
+        device.ForgetOutput();
+        ASSERT_EQ(device.StepUntilReturned([&] { return one.call(queue.ref); }), 0);
+        device.Step(6000 / cycle);
+        const Samples heard = device.Output<SInt16>();
+        EXPECT_NEAR(heard.back(), one.level, 1);
+        int highest = 0;
+        for (size_t i = 2; i < heard.size(); ++i) highest = std::max(highest, std::abs(heard[i] - heard[i - 2]));
+        EXPECT_LE(highest, kLevel / 100);
+      }
+      device.StepUntilReturned([&] { return AudioQueueStop(other.ref, true); });
+    }
+  }
 }
 
 TEST_F(QueueServerRig, FadesAnInterruptedProcessOutAndInAgain) {
@@ -80,6 +134,64 @@ TEST_F(QueueServerRig, FadesAnInterruptedProcessOutAndInAgain) {
   const Samples after = device.Output<SInt16>();
   EXPECT_THAT(after, Each(testing::AllOf(testing::Ge(7900), testing::Le(8000))));  // the others are still paused
   device.SetClock(TestDevice::Clock::kStepped);
+}
+
+TEST_F(QueueServerRig, PlaysDecodedChannelsFromTheirPlacesOnAnyDevice) {
+  constexpr UInt32 kCentreFirst = 0x7C0006;  // C L R Ls Rs LFE
+  constexpr UInt32 kLeftFirst = 0x790006;    // L R C LFE Ls Rs
+  constexpr SInt16 kLevels[] = {1000, 2000, 3000, 4000, 5000, 6000};
+  Samples samples;
+  for (int i = 0; i < 8000; ++i) samples.insert(samples.end(), std::begin(kLevels), std::end(kLevels));
+  ToyCodec::Prepare();
+  ToyCodec::sWishes.channelCounts = {6};
+  ToyCodec::sWishes.inputBufferSize = 1000;
+  ToyCodec::sWishes.layoutTag = kCentreFirst;
+  const Packets packets(ToyPackets(samples, 6));
+  const auto count = static_cast<UInt32>(packets.descriptions.size());
+
+  const auto useSurround = [&] {
+    device.SetStreams({TestDevice::PCMFormat(48000, 6)}, {});
+    device.SetChannelLabels({1, 2, 3, 4, 5, 6});
+    device.SetSampleRate(44100);  // which is noticed
+  };
+  const auto hears = [&](const Samples& frame) {
+    return Eventually([&] {
+      device.ForgetOutput();
+      device.Step();
+      const Samples heard = device.Output<SInt16>();
+      if (heard.size() < frame.size()) return false;
+      return std::equal(frame.begin(), frame.end(), heard.end() - frame.size(),
+                        [](int one, int other) { return std::abs(one - other) < 10; });  // dithered
+    });
+  };
+  const Samples surround = {2000, 3000, 1000, 6000, 4000, 5000};
+  const Samples stereo = {2000 + 707 + 2828, 3000 + 707 + 3536};
+
+  for (const UInt32 fileLayout : {0u, kLeftFirst}) {
+    useSurround();
+    PlayerQueue queue(ToyCodec::Format(44100, 6));
+    if (fileLayout != 0) {
+      const UInt32 layout[] = {fileLayout, 0, 0};
+      EXPECT_EQ(AudioQueueSetProperty(queue.ref, kQueueProperty_ChannelLayout, layout, sizeof layout), 0);
+    }
+    queue.then = [&](AudioQueueBufferRef buffer) {  // for ever
+      AudioQueueEnqueueBuffer(queue.ref, buffer, count, packets.descriptions.data());
+    };
+    for (int i = 0; i < 4; ++i) {
+      AudioQueueBufferRef buffer = nullptr;
+      ASSERT_EQ(AudioQueueAllocateBuffer(queue.ref, packets.bytes.size(), &buffer), 0);
+      std::copy(packets.bytes.begin(), packets.bytes.end(), static_cast<UInt8*>(buffer->data));
+      buffer->byteSize = buffer->capacity;
+      queue.then(buffer);
+    }
+    ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+    EXPECT_TRUE(hears(surround));
+    device.SetStreams({TestDevice::PCMFormat(44100, 2)}, {});
+    EXPECT_TRUE(hears(stereo));
+    useSurround();
+    EXPECT_TRUE(hears(surround));
+    device.StepUntilReturned([&] { return AudioQueueDispose(queue.ref, true); });
+  }
 }
 
 TEST_F(QueueServerRig, PlaysFromMemoryOfItsOwnProcess) {
@@ -203,9 +315,9 @@ TEST_F(QueueServerThreads, HandsEachBufferOfAnotherProcessBackOnce) {
   EXPECT_EQ(device.StepUntilReturned([&] { return application.Wait(); }), 0);
 }
 
-PEER(EightPlayers) {
+PEER(Players) {
   std::vector<std::unique_ptr<PlayerQueue>> queues;
-  for (int i = 0; i < 8; ++i) {
+  for (int i = 0; i < std::stoi(argument); ++i) {
     auto& queue = *queues.emplace_back(std::make_unique<PlayerQueue>());
     queue.Enqueue(Samples(2 * 44100 * 20, 0));
     if (AudioQueueStart(queue.ref, nullptr) != 0) return 1;
@@ -230,7 +342,7 @@ TEST_F(QueueServerThreads, OutlivesAClientThatIsKilled) {
   const Samples samples = Noise(2 * 44100 * 2);
   own.Enqueue(samples);
   device.SetClock(TestDevice::Clock::kHost);
-  Peer client("EightPlayers");
+  Peer client("Players", "8");
   ASSERT_EQ(client.Hear(), "plays");
   EXPECT_EQ(SharedBlocks(), 9u);
   ASSERT_EQ(AudioQueueStart(own.ref, nullptr), 0);
@@ -241,6 +353,51 @@ TEST_F(QueueServerThreads, OutlivesAClientThatIsKilled) {
   EXPECT_TRUE(Eventually([&] { return !own.Returned().empty(); }));
   device.SetClock(TestDevice::Clock::kStepped);
   EXPECT_EQ(Part(Sound(device.Output<SInt16>()), 0, samples.size()), samples);
+}
+
+/// Asks for something whenever it is told to, and says when it has the answer.
+PEER(Asker) {
+  PlayerQueue queue;
+  puts("ready");
+  fflush(stdout);
+  while (getchar() == '\n') {
+    Float32 volume;
+    if (AudioQueueGetParameter(queue.ref, kQueueParameter_Volume, &volume) != 0) return 1;
+    puts("answered");
+    fflush(stdout);
+  }
+  return 0;
+}
+
+/// A start waits for a cycle, which does not come here before the others have been answered.
+TEST_F(QueueServerThreads, AnswersWhileSomebodyStarts) {
+  Peer asker("Asker");
+  ASSERT_EQ(asker.Hear(), "ready");
+  Peer player("Players", "1");
+  ASSERT_TRUE(Eventually([&] { return device.IsRunning(); }));
+  for (int i = 0; i < 3; ++i) {
+    asker.Tell("");
+    EXPECT_EQ(asker.Hear(), "answered");
+  }
+  EXPECT_EQ(device.StepUntilReturned([&] { return player.Hear(); }), "plays");
+}
+
+TEST_F(QueueServerThreads, AnswersWhileTheQueuesOfTheDeadEnd) {
+  constexpr size_t kQueues = 50;
+  Peer asker("Asker");
+  ASSERT_EQ(asker.Hear(), "ready");
+  device.SetClock(TestDevice::Clock::kHost);
+  Peer players("Players", std::to_string(kQueues));
+  ASSERT_EQ(players.Hear(), "plays");
+  players.Kill();
+  bool hasAnsweredMeanwhile = false;
+  for (size_t left = kQueues; left > 0; left = SharedBlocks()) {
+    asker.Tell("");
+    EXPECT_EQ(asker.Hear(), "answered");
+    hasAnsweredMeanwhile |= left < kQueues && SharedBlocks() > 0;
+  }
+  EXPECT_TRUE(hasAnsweredMeanwhile);
+  device.SetClock(TestDevice::Clock::kStepped);
 }
 
 }  // namespace

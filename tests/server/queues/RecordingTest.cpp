@@ -20,6 +20,23 @@ class RecordingRig : public QueueRig {
       return buffer.id;
     });
   }
+  /// Each buffer says when its first sample came.
+  void CheckTimes() {
+    constexpr SInt64 kFirstCycle = 10000;
+    SInt64 sampleTime = 0;
+    for (const auto& recorded : keeper->RecordedBuffers()) {
+      if (recorded.byteSize == 0) continue;
+      const UInt8* data = Call([&](AudioQueueObject& object) { return object.FindBufferByID(recorded.buffer).data; });
+      SInt16 first;
+      std::memcpy(&first, data, sizeof first);
+      const UInt64 expected = node->HostTimeOf(kFirstCycle + first / 2);
+      EXPECT_NEAR(static_cast<SInt64>(recorded.start.hostTime - expected) * 44100 / HvHostTimeBase::GetFrequency(), 0,
+                  1);
+      EXPECT_EQ(recorded.start.sampleTime, sampleTime);
+      sampleTime += recorded.packets;
+    }
+    EXPECT_GT(sampleTime, 0);
+  }
   /// Everything recorded so far, in the order in which it came.
   std::vector<UInt8> Bytes() {
     std::vector<UInt8> bytes;
@@ -72,7 +89,7 @@ TEST(QueueRecordingTest, RecordsEveryFrameToTheStop) {
 TEST(QueueRecordingTest, GoesOnAfterAPauseInTheSameBuffer) {
   for (const bool isInterrupted : {false, true}) {
     RecordingRig rig(Int16());
-    for (int i = 0; i < 8; ++i) rig.AddBuffer(4 * 8000);
+    for (int i = 0; i < 8; ++i) rig.AddBuffer(4 * 1500);
     rig.Start();
     for (int i = 0; i < 5; ++i) rig.node->Step();
     rig.Call([&](AudioQueueObject& queue) { queue.BeginPause(isInterrupted); });
@@ -88,24 +105,31 @@ TEST(QueueRecordingTest, GoesOnAfterAPauseInTheSameBuffer) {
     EXPECT_GE(last[1], resumed);
     EXPECT_EQ(samples.back(), rig.node->nextRecorded - 1);
     EXPECT_TRUE(std::is_sorted(samples.begin(), samples.end(), std::less_equal<>()));  // no silence between
+    rig.CheckTimes();
   }
 }
 
 TEST(QueueRecordingTest, BeginsWithinACycle) {
-  RecordingRig rig(Int16());
-  rig.AddBuffer(4 * 1000);
-  XAudioTimeStamp start;
-  start.hostTime = rig.node->HostTimeOf(rig.node->deviceTime + 3 * kCycle + 300);
-  start.flags = kAudioTimeStamp_HostTimeValid;
-  rig.Start(start);
-  for (int i = 0; i < 5; ++i) rig.node->Step();
-  EXPECT_TRUE(Eventually([&] {
-    rig.node->Step();
-    return !rig.keeper->RecordedBuffers().empty();
-  }));
-  const Samples samples = AsSamples(rig.Bytes());
-  EXPECT_NEAR(samples[0], 2 * (3 * kCycle + 300), 2);
-  EXPECT_EQ(samples, Counted(samples[0], samples.size()));
+  for (const bool byHostTime : {false, true}) {
+    RecordingRig rig(Int16());
+    rig.AddBuffer(4 * 1000);
+    const SInt64 begin = rig.node->deviceTime + 3 * kCycle + 300;
+    XAudioTimeStamp start = AtSampleTime(begin);
+    if (byHostTime) start = {.hostTime = rig.node->HostTimeOf(begin), .flags = kAudioTimeStamp_HostTimeValid};
+    rig.Start(start);
+    for (int i = 0; i < 5; ++i) rig.node->Step();
+    EXPECT_TRUE(Eventually([&] {
+      rig.node->Step();
+      return !rig.keeper->RecordedBuffers().empty();
+    }));
+    const Samples samples = AsSamples(rig.Bytes());
+    EXPECT_NEAR(samples[0], 2 * (3 * kCycle + 300), 2);
+    EXPECT_EQ(samples, Counted(samples[0], samples.size()));
+    rig.CheckTimes();
+    bool hasGap = false;
+    const XAudioTimeStamp now = rig.Call([&](AudioQueueObject& queue) { return queue.GetCurrentQueueTime(0, hasGap); });
+    EXPECT_NEAR(now.sampleTime, (rig.node->nextRecorded - samples[0]) / 2 - kCycle, 1);
+  }
 }
 
 TEST(QueueRecordingTest, EncodesInTheFormatThatItCompletes) {

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <thread>
 
 #include "support/Organ.h"
@@ -52,12 +53,20 @@ TEST_F(InstrumentTest, KeysAndPedalsHoldNotes) {
        {{0x90, 60, 1, 1}, {0xB0, 66, 64, 1}, {0x80, 60, 0, 1}, {0xB0, 64, 64, 1}, {0xB0, 66, 0, 1}, {0xB0, 64, 0, 0}}},
       {"sostenuto up before the key", {{0x90, 60, 1, 1}, {0xB0, 66, 64, 1}, {0xB0, 66, 0, 1}, {0x80, 60, 0, 0}}},
       {"all notes off", {{0x90, 60, 1, 1}, {0x91, 60, 2, 3}, {0xB0, 123, 0, 2}, {0xB1, 123, 0, 0}}},
+      {"reset of all controllers",
+       {{0x90, 60, 1, 1},
+        {0xB0, 66, 64, 1},
+        {0xB0, 64, 64, 1},
+        {0x90, 61, 2, 3},
+        {0x80, 60, 0, 3},
+        {0x80, 61, 0, 3},
+        {0xB0, 121, 0, 0},
+        {0x90, 60, 1, 1},
+        {0x80, 60, 0, 0}}},
       {"all sound off", {{0xB0, 64, 64, 0}, {0x90, 60, 16, 16}, {0x80, 60, 0, 16}, {0xB0, 120, 0, 1}}},
   };
   for (const bool onRenderThread : {false, true}) {
     for (const auto& test : cases) {
-      ASSERT_EQ(AudioUnitUninitialize(mUnit), 0);
-      ASSERT_EQ(AudioUnitInitialize(mUnit), 0);
       ASSERT_EQ(AudioUnitReset(mUnit, kUnitScope_Global, 0), 0);
       if (onRenderThread) Render();
       for (const Step& step : test.steps) {
@@ -65,8 +74,31 @@ TEST_F(InstrumentTest, KeysAndPedalsHoldNotes) {
         onRenderThread ? send() : std::thread(send).join();
         EXPECT_THAT(Render(), Each(step.sum)) << test.name << " after " << step.data1;
       }
-      // Pedals outlive a reset.
-      for (const UInt32 pedal : {64, 66}) ASSERT_EQ(Send(0xB0, pedal, 0), 0);
+    }
+  }
+}
+
+/// Also one that has been pressed since the last render.
+TEST_F(InstrumentTest, PedalsAreUpAfterANewStart) {
+  const std::function<void()> starts[] = {[&] { EXPECT_EQ(AudioUnitReset(mUnit, kUnitScope_Global, 0), 0); },
+                                          [&] {
+                                            EXPECT_EQ(AudioUnitUninitialize(mUnit), 0);
+                                            EXPECT_EQ(AudioUnitInitialize(mUnit), 0);
+                                          }};
+  for (const auto& start : starts) {
+    for (const bool rendersBefore : {true, false}) {
+      for (const UInt32 pedal : {64, 66}) {
+        std::thread([&] {
+          EXPECT_EQ(Send(0x90, 60, 1), 0);
+          EXPECT_EQ(Send(0xB0, pedal, 127), 0);
+        }).join();
+        if (rendersBefore) Render();
+        start();
+        EXPECT_EQ(Send(0x90, 61, 2), 0);
+        EXPECT_THAT(Render(), Each(2));
+        EXPECT_EQ(Send(0x80, 61, 0), 0);
+        EXPECT_THAT(Render(), Each(0));
+      }
     }
   }
 }

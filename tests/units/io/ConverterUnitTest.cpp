@@ -263,7 +263,7 @@ class Recorder : public AUGenericOutput {
     helper.Initialize();
   }
   OSStatus RenderBus(UInt32& flags, const AudioTimeStamp& time, UInt32 bus, UInt32 frames) override {
-    return bus == 1 && helper.NeedsRateConversion() ? helper.RenderBus()
+    return bus == 1 && helper.NeedsRateConversion() ? helper.RenderBus(frames)
                                                     : AUGenericOutput::RenderBus(flags, time, bus, frames);
   }
 
@@ -323,6 +323,77 @@ TEST(IOHelper, PresentsWhatWasCaptured) {
     } else {
       EXPECT_EQ(heard.time + heard.frames, 1000 + heard.sound.size());
     }
+  }
+}
+
+/// An application that plays what it records, at a sample rate of its own.
+TEST(IOHelper, OutputFetchesInputWithoutAGap) {
+  constexpr UInt32 kFrames = 512;
+  constexpr struct {
+    Float64 device, application;
+  } kRates[] = {{44100, 48000}, {44100, 96000}, {48000, 44100}, {192000, 8000}, {8000, 192000}};
+  for (const auto& [device, application] : kRates) {
+    const Unit unit = OpenUnit<Recorder, AUOutputLookup>();
+    const auto setFormat = [&](UInt32 scope, UInt32 bus, Float64 rate) {
+      ASSERT_EQ(unit.Set<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, Float(1, false, rate), scope, bus),
+                0);
+    };
+    setFormat(kUnitScope_Input, 1, device);
+    setFormat(kUnitScope_Output, 1, application);
+    setFormat(kUnitScope_Input, 0, application);
+    setFormat(kUnitScope_Output, 0, device);
+    const AURenderCallback fetch = [](void* self, UInt32* flags, const AudioTimeStamp* time, UInt32, UInt32 frames,
+                                      AudioBufferList* data) {
+      return AudioUnitRender(static_cast<AudioUnit>(self), flags, time, 1, frames, data);
+    };
+    const AURenderCallbackRecord callback{fetch, static_cast<AudioUnit>(unit)};
+    ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, callback, kUnitScope_Input, 0), 0);
+    const UInt32 mostFrames = 2 * kFrames * 192 / 8;
+    ASSERT_EQ(unit.Set(kUnitProperty_MaximumFramesPerSlice, mostFrames), 0);
+    ASSERT_EQ(AudioUnitInitialize(unit), 0);
+    Heard heard{unit};
+    Recorder::sLast->helper.SetInputAvailableCallback({Heard::Take, &heard});
+
+    UInt32 cycle = 0;
+    std::vector<Float32> played;
+    const auto run = [&](bool isHeard, AURenderCallback source) {
+      const AudioTimeStamp time = SampleTime(cycle++ * kFrames);
+      Samples captured(1, kFrames), output(1, kFrames);
+      AudioBufferList& list = captured.Prepare();
+      source(nullptr, nullptr, &time, 0, kFrames, &list);
+      Recorder::sLast->helper.NotifyInputAvailable(time, kFrames, list);
+      if (!isHeard) return;
+      ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, kFrames, &output.Prepare()), 0);
+      played.insert(played.end(), output[0].begin(), output[0].end());
+    };
+    const auto expectSine = [&](const std::vector<Float32>& sound, size_t start, Float64 rate) {
+      const Float64 turn = 2 * std::numbers::pi * 0.01 * device / rate;
+      ASSERT_GT(sound.size(), start + 100);
+      for (size_t i = start; i + 2 < sound.size(); ++i) {
+        ASSERT_NEAR(sound[i + 2], 2 * std::cos(turn) * sound[i + 1] - sound[i], 1e-2)
+            << device << " " << application << " " << i << " of " << sound.size();
+      }
+    };
+    while (cycle < 60) run(true, Sine);
+    expectSine(played, 3 * kFrames, device);
+    expectSine(heard.sound, heard.sound.size() / 20, application);
+
+    // A pause leaves no delay behind.
+    const AURenderCallback click = [](void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames,
+                                      AudioBufferList* data) {
+      std::fill_n(static_cast<Float32*>(data->buffers[0].data), frames, 1.0f);
+      return OSStatus{0};
+    };
+    const AURenderCallback silence = [](void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32 frames,
+                                        AudioBufferList* data) {
+      std::fill_n(static_cast<Float32*>(data->buffers[0].data), frames, 0.0f);
+      return OSStatus{0};
+    };
+    while (cycle < 70) run(false, silence);
+    played.clear();
+    run(true, click);
+    run(true, silence);
+    EXPECT_GT(*std::ranges::max_element(played), 0.5) << device << " " << application;
   }
 }
 

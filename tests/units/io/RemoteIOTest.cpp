@@ -4,9 +4,10 @@
 #include <filesystem>
 #include <iostream>
 
+#include "Quillon/QLRunLoop.h"
 #include "Sonorix/AudioUnit.h"
-#include "server/queues/QueueServerRig.h"
 #include "server/common/SessionCallbacks.h"
+#include "server/queues/QueueServerRig.h"
 #include "support/EchoEngine.h"
 #include "units/io/RIOServer.h"
 #include "units/io/RemoteIOProtocol.h"
@@ -38,6 +39,12 @@ class Application {
   Application& operator=(const Application&) = delete;
 
   operator AudioUnit() const { return mUnit; }
+
+  bool IsRunning() const {
+    UInt32 isRunning = 0, size = sizeof isRunning;
+    EXPECT_EQ(AudioUnitGetProperty(mUnit, kUnitProperty_IsRunning, kUnitScope_Global, 0, &isRunning, &size), 0);
+    return isRunning != 0;
+  }
 
   std::function<void()> onPlay = [] {};
   SInt16 step = 1;                  // of the counter; 0 is silence
@@ -211,6 +218,55 @@ TEST_F(RemoteIOUnit, StoppedApplicationsDoNotStopTheOthers) {
   EXPECT_TRUE(playsOn);
 }
 
+/// Its callback lasts for several cycles. Everybody else is heard in each of them, voices too, and nobody writes into
+/// the memory that it reads. What it gives in the end comes too late for any cycle.
+TEST_F(RemoteIOUnit, SlowApplicationSilencesNobodyElse) {
+  for (const OSType other : {kUnitSubtype_RemoteIO, kUnitSubtype_VoiceIO}) {
+    Application slow("io"), playing("o", other);
+    slow.step = 0;
+    std::atomic<bool> isSlow{false}, isBack{false};
+    std::promise<void> release;
+    bool hasKeptInput = false;
+    slow.onPlay = [&] {
+      slow.step = 0;
+      if (!isSlow.exchange(false)) return;
+      AudioBufferList input{1, {{2, 0, nullptr}}};
+      const AudioTimeStamp time{.flags = kAudioTimeStamp_SampleTimeValid};
+      EXPECT_EQ(AudioUnitRender(slow, nullptr, &time, 1, kFrames, &input), 0);
+      const auto* samples = static_cast<const SInt16*>(input.buffers[0].data);
+      const Samples before(samples, samples + 2 * kFrames);
+      release.get_future().wait();
+      hasKeptInput = std::equal(before.begin(), before.end(), samples);
+      slow.step = 16;  // loud, and silent again at the end of the cycle
+      isBack = true;
+    };
+    for (const Application* application : {&slow, &playing}) {
+      ASSERT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(*application); }), 0);
+    }
+    const auto hearsEachCycle = [&](UInt32 cycles) {
+      device.ForgetOutput();
+      device.Step(cycles);
+      const Samples heard = device.Output<SInt16>();
+      for (UInt32 i = 0; i < cycles; ++i) {
+        const Samples cycle = Part(heard, i * 2 * kFrames, 2 * kFrames);
+        if (Sound(cycle).size() < kFrames) return false;
+      }
+      return true;
+    };
+    ASSERT_TRUE(Eventually([&] { return hearsEachCycle(2); }));  // the device adapts to a voice
+    isSlow = true;
+    EXPECT_TRUE(hearsEachCycle(4)) << other;
+    release.set_value();
+    EXPECT_TRUE(Eventually([&] { return isBack.load(); }));
+    EXPECT_TRUE(hasKeptInput);
+    EXPECT_TRUE(hearsEachCycle(2));
+    if (other == kUnitSubtype_RemoteIO) ExpectCounter(2 * kFrames);
+    for (const Application* application : {&slow, &playing}) {
+      device.StepUntilReturned([&] { return AudioOutputUnitStop(*application); });
+    }
+  }
+}
+
 /// The host's part, as the server asks it.
 struct Host {
   struct Report {
@@ -300,6 +356,28 @@ TEST_F(RemoteIOUnit, CallbackMayStopItsUnitButNotSetItUp) {
   EXPECT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
   device.Step(4);
   EXPECT_GT(application.played, 2 * kFrames);
+}
+
+TEST_F(RemoteIOUnit, RunsOnWhenItsCallbackWaitsForWhoStopsIt) {
+  Application application("o");
+  std::mutex lock;
+  application.onPlay = [&] { const std::lock_guard guard(lock); };
+  const auto stop = [&] { return device.StepUntilReturned([&] { return AudioOutputUnitStop(application); }); };
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
+  device.Step(2);
+  {
+    const std::lock_guard guard(lock);
+    EXPECT_EQ(stop(), kUnitError_CannotDoInCurrentContext);
+  }
+  EXPECT_TRUE(application.IsRunning());
+  const UInt32 played = application.played;
+  EXPECT_TRUE(Eventually([&] {
+    device.ForgetOutput();
+    device.Step(2);
+    return application.played > played + 2 * kFrames && !Sound(device.Output<SInt16>()).empty();
+  }));
+  EXPECT_EQ(stop(), 0);
+  EXPECT_FALSE(application.IsRunning());
 }
 
 TEST_F(RemoteIOUnit, SidesHaveTheirProperties) {
@@ -414,7 +492,18 @@ TEST(RemoteIOServer, UnitsGoOnWithTheNextServer) {
   Application old("o"), unused("o");
   EXPECT_EQ(AudioOutputUnitStart(old), 0);
   EXPECT_TRUE(Eventually([&] { return old.played > 0; }));
+
+  // Whoever hears of the end may dispose of the unit.
+  auto shortLived = std::make_unique<Application>("o");
+  EXPECT_EQ(AudioOutputUnitStart(*shortLived), 0);
+  static std::atomic<Application*> sDisposed;
+  sDisposed = shortLived.release();
+  const AudioUnitPropertyListener dispose = [](void*, AudioUnit, UInt32, UInt32, UInt32) {
+    delete sDisposed.exchange(nullptr);
+  };
+  EXPECT_EQ(AudioUnitAddPropertyListener(*sDisposed, kUnitProperty_IsRunning, dispose, nullptr), 0);
   server.reset();
+  EXPECT_TRUE(Eventually([&] { return !sDisposed.load() && !old.IsRunning(); }));
   EXPECT_NE(AudioOutputUnitStart(unused), 0);
 
   server.emplace("MediaServer");
@@ -449,7 +538,6 @@ TEST_F(RemoteIOUnit, VoiceIsHeardAndHearsWithAnEngine) {
   const auto stop = [&](const Application& application) {
     device.StepUntilReturned([&] { return AudioOutputUnitStop(application); });
   };
-  // The device adapts to the first call, and then it starts anew.
   const auto isCounter = [](const Samples& heard) {
     for (size_t i = 0; i < heard.size(); ++i) {
       const auto error = static_cast<SInt16>(heard[i] - heard[0] - SInt32(i / 2));
@@ -471,6 +559,10 @@ TEST_F(RemoteIOUnit, VoiceIsHeardAndHearsWithAnEngine) {
   EXPECT_EQ(start(Application("io", kUnitSubtype_VoiceIO)), StatusCC("para"));
   const EchoEngine engine;
   Application phone("io", kUnitSubtype_VoiceIO);
+  HvStreamBasicDescription microphone = Int16();
+  microphone.sampleRate = 0;  // the device's, as it is at first
+  EXPECT_EQ(
+      AudioUnitSetProperty(phone, kUnitProperty_StreamFormat, kUnitScope_Output, 1, &microphone, sizeof microphone), 0);
   ASSERT_EQ(start(phone), 0);
   EXPECT_TRUE(Eventually([&] {
     phone.recorded = phone.faults = 0;
@@ -478,6 +570,61 @@ TEST_F(RemoteIOUnit, VoiceIsHeardAndHearsWithAnEngine) {
     return phone.recorded >= 2 * kFrames && phone.faults == 0;
   }));
   stop(phone);
+}
+
+/// What the system does to the sound of a process holds for its voice, wherever that is played.
+TEST_F(RemoteIOUnit, VoiceIsMutedAndFadedWithItsProcess) {
+  const auto interrupt = [&](SInt32 command) {
+    device.SetClock(TestDevice::Clock::kFree);
+    SonorixServerHandleInterruption(getpid(), command, nullptr);
+    device.SetClock(TestDevice::Clock::kStepped);
+  };
+  const auto isHeard = [&] {
+    device.Step(2);
+    device.ForgetOutput();
+    device.Step(2);
+    return !Sound(device.Output<SInt16>()).empty();
+  };
+  interrupt(kInterruption_Mute);
+  Application voice("o", kUnitSubtype_VoiceIO);
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(voice); }), 0);
+  const auto changeRoute = [&](Float64 rate) {
+    device.SetSampleRate(rate);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // for a change that would be heard
+    const UInt32 played = voice.played;
+    EXPECT_TRUE(Eventually([&] { return device.Step(), voice.played > played; }));
+  };
+  EXPECT_FALSE(isHeard());
+  changeRoute(48000);
+  EXPECT_FALSE(isHeard());
+  interrupt(kInterruption_Unmute);
+  EXPECT_TRUE(isHeard());
+  interrupt(kInterruption_Duck);
+  EXPECT_FALSE(isHeard());
+  changeRoute(44100);
+  EXPECT_FALSE(isHeard());
+  interrupt(kInterruption_EndDucking);
+  EXPECT_TRUE(isHeard());
+  EXPECT_GT(voice.played, 0u);
+  device.StepUntilReturned([&] { return AudioOutputUnitStop(voice); });
+}
+
+/// A host may serve I/O units without the queues.
+PEER(UnitServer) {
+  TestDevice::Default().SetClock(TestDevice::Clock::kHost);
+  std::cout << AURemoteIOServerInit(QLRunLoopGetMain()) << std::endl;
+  QLRunLoopRun(1000);
+  return 0;
+}
+
+TEST(RemoteIOServer, ServesVoiceUnitsAlone) {
+  const TemporaryFolder folder;
+  setenv("SONORIX_RUNTIME_DIR", (folder / "run").c_str(), 1);
+  Peer server("UnitServer");
+  ASSERT_EQ(server.Hear(), "0");
+  Application voice("o", kUnitSubtype_VoiceIO);
+  EXPECT_EQ(AudioOutputUnitStart(voice), 0);
+  EXPECT_TRUE(Eventually([&] { return voice.played > 0; }));
 }
 
 }  // namespace

@@ -116,11 +116,12 @@ TEST_F(SamplerTest, VelocitiesAndTheVolumeControllerHaveTheSameCurve) {
 }
 
 TEST_F(SamplerTest, PitchFollowsTheWheelAndTunings) {
-  const auto setRegistered = [&](UInt32 parameter, UInt32 high) {
-    Controller(101, 0);
-    Controller(100, parameter);
+  const auto setParameter = [&](UInt32 numberHigh, UInt32 parameter, UInt32 high) {
+    Controller(numberHigh, 0);
+    Controller(numberHigh - 1, parameter);
     Controller(6, high);
   };
+  const auto setRegistered = [&](UInt32 parameter, UInt32 high) { setParameter(101, parameter, high); };
   const struct {
     const char* name;
     std::function<void()> change;
@@ -129,6 +130,8 @@ TEST_F(SamplerTest, PitchFollowsTheWheelAndTunings) {
       {"wheel down", [&] { Send(0xE0, 0, 0); }, -200.0},
       {"wheel up", [&] { Send(0xE0, 127, 127); }, 199.98},
       {"an octave of range", [&] { setRegistered(0, 12), Send(0xE0, 0, 0); }, -1200.0},
+      {"a parameter that is not registered", [&] { setParameter(99, 0, 64); }, -1200.0},
+      {"the registered one again", [&] { Controller(101, 0), Controller(6, 7); }, -700.0},
       {"fine tuning", [&] { setRegistered(1, 96), Send(0xE0, 0, 64); }, 50.0},
       {"the unit's tuning",
        [&] {
@@ -137,7 +140,7 @@ TEST_F(SamplerTest, PitchFollowsTheWheelAndTunings) {
        },
        50 + 700 - 25},
       {"a message as a parameter", [&] { AudioUnitSetParameter(mUnit, 0xE0, kUnitScope_Group, 0, 0, 0); },
-       50 + 700 - 25 - 1200},
+       50 + 700 - 25 - 700},
   };
   Send(0x90, 69, 127);
   const Float64 reference = Frequency(Render(44100));
@@ -307,6 +310,22 @@ TEST_F(SamplerTest, KeysGateNotesAsTheLayerSays) {
   }
 }
 
+TEST_F(SamplerTest, BriefNotesAreHeardForTenMilliseconds) {
+  constexpr UInt32 kShortest = 441;
+  const auto play = [&](UInt32 start, UInt32 frames) {
+    Send(0x90, 69, 127, start);
+    Send(0x80, 69, 0, start + frames);
+    return Render(2048, 1024);
+  };
+  const Signal expected = play(0, kShortest);
+  EXPECT_GT(Peak(expected), 0.3f);
+  for (const UInt32 frames : {0, 1, 440}) EXPECT_EQ(play(0, frames), expected) << frames;
+  EXPECT_NE(play(0, kShortest + 1), expected);
+  const Signal late = play(1000, 10);  // over the end of the slice
+  EXPECT_GT(Peak(std::span(late).subspan(1000 + kShortest - 110, 110)), 0.3f);
+  EXPECT_EQ(SoundingNotes(), 0u);
+}
+
 TEST_F(SamplerTest, LoopsCanEndWithTheKey) {
   constexpr UInt32 kSampleFrames = 12'000;
   const auto setItem = [&](UInt32 item, UInt32 property, auto value) {
@@ -402,6 +421,25 @@ TEST_F(SamplerTest, StatesCanBeRestoredInsideARender) {
   ASSERT_EQ(AudioUnitAddRenderNotify(brief, Preset::Restore, &preset), 0);
   Render(brief, 512);
   QLRelease(preset.state);
+}
+
+TEST_F(SamplerTest, SaysWhatIsWrongWithABank) {
+  const TemporaryFolder folder;
+  const Bytes wave = Form("WAVE", {});
+  WriteWholeFile(folder / "wave.sf2", wave);
+  WriteWholeFile(folder / "wave.dls", wave);
+  WriteWholeFile(folder / "wave.wav", wave);
+  constexpr struct {
+    const char* name;
+    OSStatus status;
+  } kCases[] = {{"missing.sf2", kFileError_FileNotFound},
+                {"wave.sf2", kUnitError_InvalidFile},
+                {"wave.dls", kUnitError_InvalidFile},
+                {"wave.wav", kUnitError_InvalidFile}};
+  for (const auto& [name, status] : kCases) {
+    const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath((folder / name).c_str(), false));
+    EXPECT_EQ(mUnit.Set(kSamplerProperty_BankPreset, AUSamplerBankPreset{url, 0x79, 0, 0}), status) << name;
+  }
 }
 
 TEST_F(SamplerTest, PresetFilesAndTheirFailures) {

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <cstring>
 
-#include "kernels/Zarn.h"
 #include "platform/hardware/AudioHardware.h"
 #include "server/engine/ClientTime.h"
+#include "server/engine/FiniteSamples.h"
 
 namespace {
 
@@ -14,18 +14,20 @@ Float32 LinearGain(Float32 decibels) { return std::pow(10.0f, decibels / 20); }
 
 }  // namespace
 
-VoiceDownlink::VoiceDownlink(AQIONodeClient& client, const HvStreamBasicDescription& mixFormat,
-                             const VoiceDefaults& defaults, const std::atomic<Float32>& volume)
+VoiceDownlink::VoiceDownlink(AQIONodeClient& client, Float64 sampleRate, const VoiceDefaults& defaults,
+                             const std::atomic<Float32>& volume)
     : mClient(client),
       mVolume(volume),
-      mMixGain(LinearGain(defaults.mixAttenuation + defaults.outputGain)),
+      mOthersGain(LinearGain(defaults.mixAttenuation + defaults.outputGain)),
       mOutputGain(LinearGain(defaults.outputGain)),
       mPulled("", client.ioFormat),
       mVoice(kMostCycleFrames) {
   mPulled.AllocateBuffers(kMostCycleFrames * client.ioFormat.bytesPerFrame);
-  if (client.ioFormat.sampleRate == mixFormat.sampleRate) return;
-  const HvStreamBasicDescription voice(mixFormat.sampleRate, HvStreamBasicDescription::kFloat32, 1, false);
+  if (client.ioFormat.sampleRate == sampleRate) return;
+  const HvStreamBasicDescription voice(sampleRate, HvStreamBasicDescription::kFloat32, 1, false);
   ThrowIfError(AudioConverterNew(&client.ioFormat, &voice, &mConverter));
+  constexpr UInt32 kHighestQuality = 127;
+  AudioConverterSetProperty(mConverter, kConverterProperty_SampleRateQuality, sizeof kHighestQuality, &kHighestQuality);
 }
 
 VoiceDownlink::~VoiceDownlink() {
@@ -43,6 +45,7 @@ AudioBufferList& VoiceDownlink::Pull(UInt32 frames) {
   if (result & kDequeue_NoData) {
     for (AudioBuffer& buffer : Buffers(list)) std::memset(buffer.data, 0, buffer.dataByteSize);
   }
+  SilenceNonNumbers(mClient.ioFormat, list);
   return list;
 }
 
@@ -54,9 +57,7 @@ OSStatus VoiceDownlink::InputProc(AudioConverterRef, UInt32* ioPackets, AudioBuf
   return kNoError;
 }
 
-void VoiceDownlink::Process(AudioBufferList& mix, UInt32 frames) {
-  const Float32* voice = mVoice.data();
-  if (frames > kMostCycleFrames) return;
+VoiceMix::Voice VoiceDownlink::Fetch(UInt32 frames) {
   if (mConverter) {
     AudioBufferList list{1, {{1, static_cast<UInt32>(frames * sizeof(Float32)), mVoice.data()}}};
     UInt32 converted = frames;
@@ -65,12 +66,5 @@ void VoiceDownlink::Process(AudioBufferList& mix, UInt32 frames) {
   } else {
     std::copy_n(static_cast<const Float32*>(Pull(frames).buffers[0].data), frames, mVoice.data());
   }
-  const Float32 volume = mVolume;
-  const Float32 step = (volume - mLastVolume) / static_cast<Float32>(frames);
-  for (UInt32 i = 0; i < frames; ++i) mVoice[i] *= (mLastVolume + static_cast<Float32>(i) * step) * mOutputGain;
-  mLastVolume = volume;
-  for (AudioBuffer& buffer : Buffers(mix)) {
-    auto* const samples = static_cast<Float32*>(buffer.data);
-    Zarn_vsma(samples, 1, &mMixGain, voice, 1, samples, 1, frames);
-  }
+  return {mVoice.data(), mVolume * mOutputGain, mOthersGain};
 }

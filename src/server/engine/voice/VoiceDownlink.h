@@ -5,13 +5,14 @@
 #include "Sonorix/AudioConverter.h"
 #include "server/engine/AQIONodeClient.h"
 #include "server/engine/voice/VoiceDefaults.h"
+#include "server/engine/voice/VoiceMix.h"
 #include "utility/HvBufferList.h"
 
-/// Plays the voice of the far end over the device's mix, which steps back for it.
+/// Fetches the voice of the far end for the device's mix.
 class VoiceDownlink {
  public:
-  /// The mix is of floats, a buffer for each channel. The volume is the voice's, from 0 to 1; it outlives this object.
-  VoiceDownlink(AQIONodeClient& client, const HvStreamBasicDescription& mixFormat, const VoiceDefaults& defaults,
+  /// At the device's sample rate. The volume is the voice's, from 0 to 1; it outlives this object.
+  VoiceDownlink(AQIONodeClient& client, Float64 sampleRate, const VoiceDefaults& defaults,
                 const std::atomic<Float32>& volume);
   ~VoiceDownlink();
   VoiceDownlink(const VoiceDownlink&) = delete;
@@ -20,7 +21,9 @@ class VoiceDownlink {
   // On the I/O thread.
 
   bool IsRunning() const { return mClient.isRunning; }
-  void Process(AudioBufferList& mix, UInt32 frames);
+  /// In this cycle the voice begins to be heard.
+  bool IsBeginning() const { return mClient.isFirstCycle; }
+  VoiceMix::Voice Fetch(UInt32 frames);
 
  private:
   AudioBufferList& Pull(UInt32 frames);
@@ -29,9 +32,8 @@ class VoiceDownlink {
 
   AQIONodeClient& mClient;
   const std::atomic<Float32>& mVolume;
-  const Float32 mMixGain, mOutputGain;
+  const Float32 mOthersGain, mOutputGain;
   HvBufferList mPulled;                    // in the client's format
   AudioConverterRef mConverter = nullptr;  // null: the client's sample rate is the device's
   std::vector<Float32> mVoice;             // of this cycle
-  Float32 mLastVolume = 1;                 // where the last cycle left it
 };

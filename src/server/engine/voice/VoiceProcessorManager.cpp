@@ -140,6 +140,8 @@ void VoiceProcessorManager::RemoveInputClient(AQIONodeClient& client) {
 OSStatus VoiceProcessorManager::AddOutputClient(AQIONodeClient& client) {
   if (mOutputClient) return kHasClientAlready;
   mOutputClient = &client;
+  mMix.Reset();
+  client.ApplyParameters(&mDevice);
   FollowDevice();
   return SetUpDownlink();
 }
@@ -236,12 +238,12 @@ std::unique_ptr<engine::InputConverter> VoiceProcessorManager::MakeEncoder(UInt3
 
 OSStatus VoiceProcessorManager::SetUpDownlink() {
   std::shared_ptr<std::unique_ptr<VoiceDownlink>> downlink;
-  const HvStreamBasicDescription& mix = mDevice.OutputFormat();
+  const Float64 sampleRate = mDevice.OutputFormat().sampleRate;
   const OSStatus status = CatchStatus(kMemoryFullError, -1, [&]() -> OSStatus {
-    // The first client is here before the mix is of floats: then the device adapts.
-    if (!mOutputClient || !mix.IsFloat() || mix.IsInterleaved()) return kNoError;
-    downlink = std::make_shared<std::unique_ptr<VoiceDownlink>>(std::make_unique<VoiceDownlink>(
-        *mOutputClient, mix, FindDefaults(*mOutputClient), IsBridge(mOutputClient) ? gBridgeVolume : gFullVolume));
+    if (!mOutputClient || !(sampleRate > 0)) return kNoError;
+    downlink = std::make_shared<std::unique_ptr<VoiceDownlink>>(
+        std::make_unique<VoiceDownlink>(*mOutputClient, sampleRate, FindDefaults(*mOutputClient),
+                                        IsBridge(mOutputClient) ? gBridgeVolume : gFullVolume));
     return kNoError;
   });
   mDownlink.Set(mDevice.IOUnit().Gate(), std::move(downlink));
@@ -252,12 +254,16 @@ OSStatus VoiceProcessorManager::SetUpDownlink() {
 
 bool VoiceProcessorManager::IsActive() const {
   const auto* const downlink = mDownlink.ForRender();
-  return downlink && (*downlink)->IsRunning();
+  return (downlink && (*downlink)->IsRunning()) || !mMix.IsAtRest();
 }
 
 void VoiceProcessorManager::ProcessDownlinkAudio(AudioBufferList& buffers, UInt32 frames, const AudioTimeStamp&) {
+  if (frames > kMostCycleFrames) return;
   const auto* const downlink = mDownlink.ForRender();
-  if (downlink) (*downlink)->Process(buffers, frames);
+  if (!downlink || !(*downlink)->IsRunning()) return mMix.Apply(nullptr, buffers, mDevice.OutputFormat(), frames);
+  if ((*downlink)->IsBeginning()) mMix.Begin();
+  const VoiceMix::Voice voice = (*downlink)->Fetch(frames);
+  mMix.Apply(&voice, buffers, mDevice.OutputFormat(), frames);
 }
 
 void VoiceProcessorManager::DispatchInput(const AudioTimeStamp& time, UInt32 frames, const AudioBufferList& buffers) {
@@ -291,6 +297,10 @@ void VoiceProcessorManager::Encode(engine::InputConverter& encoder, const AudioB
 }
 
 // Settings
+
+OSStatus VoiceProcessorManager::SetOutputParameter(const AQIONodeClient& client, UInt32 id, Float32 value) {
+  return &client == mOutputClient ? mMix.SetParameter(id, value) : OSStatus{kQueueError_NoParameterTarget};
+}
 
 OSStatus VoiceProcessorManager::SetParameters(const XAudioTimeStamp* when, int count, const UInt32* ids,
                                               const Float32* values) {

@@ -20,9 +20,10 @@ class VoiceProcessorManager final : public VoicePath, public BaseInputDispatcher
 
   OSStatus AddOutputClient(AQIONodeClient& client) override;
   void RemoveOutputClient(AQIONodeClient& client) override;
+  OSStatus SetOutputParameter(const AQIONodeClient& client, UInt32 id, Float32 value) override;
+  bool FadeOut(const AQIONodeClient& client) override { return &client == mOutputClient && mMix.FadeOut(); }
   OSStatus AddInputClient(AQIONodeClient& client, std::shared_ptr<BaseInputDispatcher>& outDispatcher) override;
   void RemoveInputClient(AQIONodeClient& client) override;
-  bool HasClients() const override { return mInputClient || mOutputClient; }
   void AdaptToDevice() override;
 
   bool IsActive() const override;
@@ -46,6 +47,7 @@ class VoiceProcessorManager final : public VoicePath, public BaseInputDispatcher
     std::unique_ptr<engine::InputConverter> encoder;  // null: the recorder takes frames
   };
 
+  bool HasClients() const { return mInputClient || mOutputClient; }
   void FollowDevice();
   void SetUp();
   OSStatus SetUpUplink();
@@ -61,6 +63,7 @@ class VoiceProcessorManager final : public VoicePath, public BaseInputDispatcher
   AQIONodeClient* mInputClient = nullptr;
   AQIONodeClient* mOutputClient = nullptr;
   VoiceSettings mSettings;
+  VoiceMix mMix;
   Published<Uplink> mUplink;
   Published<std::unique_ptr<VoiceDownlink>> mDownlink;
   std::unique_ptr<Attachment> mAttachment;  // while there are clients

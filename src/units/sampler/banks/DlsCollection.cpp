@@ -17,7 +17,7 @@ constexpr UInt64 kMostBytesAByteMakes = 8, kRoomInAnyBank = 64 << 20;
 
 bool IsSoundFont(QLURLRef url) {
   const QLRef extension = QLRef::Adopt(QLURLCopyPathExtension(url));
-  if (!extension) Throw(kFileError_FileNotFound);
+  if (!extension) Throw(kUnitError_InvalidFile);
   char text[8];  // longer ones are of other files
   return QLStringGetCString(extension, text, sizeof text, kQLEncoding_UTF8) &&
          (strcasecmp(text, "sf2") == 0 || strcasecmp(text, "sf") == 0);

@@ -77,9 +77,12 @@ void ReadRegionHeader(ByteReader reader, DlsRegion& region) {
   region.keyGroup = reader.Le16();
 }
 
-/// Adds the region unless it is meant for other synthesizers.
-void ReadRegion(const ByteReader& list, std::vector<DlsRegion>& regions) {
+/// Adds the region unless it is meant for other synthesizers. One that says nothing of its wave plays it as the wave
+/// itself wants.
+template <class FindWaveInfo>
+void ReadRegion(const ByteReader& list, FindWaveInfo&& findWaveInfo, std::vector<DlsRegion>& regions) {
   DlsRegion region;
+  bool hasSampleInfo = false;
   bool isMeantForUs = true;
   ForEachChunk(list, [&](RIFFChunk chunk) {
     if (IsArticulationList(chunk)) ReadArticulations(chunk.content, region.articulations);
@@ -89,6 +92,7 @@ void ReadRegion(const ByteReader& list, std::vector<DlsRegion>& regions) {
         break;
       case FourCC("wsmp"):
         region.sampleInfo = ReadSampleInfo(chunk.content);
+        hasSampleInfo = true;
         break;
       case FourCC("wlnk"):
         chunk.content.Skip(8);  // options, phase group and channel
@@ -102,6 +106,7 @@ void ReadRegion(const ByteReader& list, std::vector<DlsRegion>& regions) {
   });
   if (!isMeantForUs) return;
   if (regions.size() == kMostRegions) Throw(kUnitError_InvalidFile);
+  if (!hasSampleInfo) region.sampleInfo = findWaveInfo(region.waveID);
   regions.push_back(region);
 }
 
@@ -110,7 +115,7 @@ void ReadRegion(const ByteReader& list, std::vector<DlsRegion>& regions) {
 DlsFile::DlsFile(ByteSpan file) {
   ByteReader reader(file);
   const RIFFChunk form = RIFFChunk::Read(reader);
-  if (form.identifier != FourCC("RIFF") || !form.IsList(FourCC("DLS "))) Throw(kWrongBankFormError);
+  if (form.identifier != FourCC("RIFF") || !form.IsList(FourCC("DLS "))) Throw(kUnitError_InvalidFile);
 
   bool hasInstruments = false, hasOffsets = false, hasPool = false;
   ForEachChunk(form.content, [&](RIFFChunk chunk) {
@@ -154,7 +159,8 @@ std::unique_ptr<DlsInstrument> DlsFile::ReadInstrument(const BankLocale& locale)
     if (chunk.IsList(FourCC("INFO"))) instrument->name = InfoText(chunk.content, FourCC("INAM"));
     if (chunk.IsList(FourCC("lrgn"))) {
       ForEachChunk(chunk.content, [&](const RIFFChunk& region) {
-        if (region.listType != 0) ReadRegion(region.content, instrument->regions);
+        const auto findWaveInfo = [this](UInt32 waveID) { return FindWaveInfo(waveID); };
+        if (region.listType != 0) ReadRegion(region.content, findWaveInfo, instrument->regions);
         return true;
       });
     }
@@ -164,17 +170,33 @@ std::unique_ptr<DlsInstrument> DlsFile::ReadInstrument(const BankLocale& locale)
   return instrument;
 }
 
-std::unique_ptr<DlsWave> DlsFile::ReadWave(UInt32 waveID) {
-  if (waveID >= mWaveOffsets.size() / sizeof(UInt32)) return nullptr;
+std::optional<ByteReader> DlsFile::FindWave(UInt32 waveID) const {
+  if (waveID >= mWaveOffsets.size() / sizeof(UInt32)) return std::nullopt;
   const auto offset = LoadLittle<UInt32>(mWaveOffsets.data() + waveID * sizeof(UInt32));
-  if (offset >= mWavePool.size()) return nullptr;
+  if (offset >= mWavePool.size()) return std::nullopt;
   ByteReader pool(mWavePool);
   pool.Seek(offset);
+  return RIFFChunk::Read(pool).content;
+}
 
+WaveSampleInfo DlsFile::FindWaveInfo(UInt32 waveID) {
+  const auto [found, isNew] = mWaveInfos.try_emplace(waveID);
+  const std::optional<ByteReader> list = isNew ? FindWave(waveID) : std::nullopt;
+  if (!list) return found->second;
+  ForEachChunk(*list, [&](const RIFFChunk& chunk) {
+    if (chunk.identifier == FourCC("wsmp")) found->second = ReadSampleInfo(chunk.content);
+    return true;
+  });
+  return found->second;
+}
+
+std::unique_ptr<DlsWave> DlsFile::ReadWave(UInt32 waveID) {
+  const std::optional<ByteReader> list = FindWave(waveID);
+  if (!list) return nullptr;
   auto wave = std::make_unique<DlsWave>();
   UInt32 channels = 0, bitsPerSample = 0;
   std::optional<ByteSpan> data;
-  ForEachChunk(RIFFChunk::Read(pool).content, [&](RIFFChunk chunk) {
+  ForEachChunk(*list, [&](RIFFChunk chunk) {
     if (chunk.IsList(FourCC("INFO"))) {
       wave->name = InfoText(chunk.content, FourCC("INAM"));
       wave->copyright = InfoText(chunk.content, FourCC("ICOP"));

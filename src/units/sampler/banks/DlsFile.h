@@ -15,8 +15,13 @@ class DlsFile final : public SoundBankFile {
 
  private:
   void FindInstruments(const ByteReader& list);
+  /// The list of its chunks, if the bank has that wave.
+  std::optional<ByteReader> FindWave(UInt32 waveID) const;
+  /// What the wave says of itself, or else the defaults.
+  WaveSampleInfo FindWaveInfo(UInt32 waveID);
 
   std::map<BankLocale, ByteReader> mInstruments;
   ByteSpan mWaveOffsets;
   ByteSpan mWavePool;
+  std::map<UInt32, WaveSampleInfo> mWaveInfos;  // of the waves that regions leave it to
 };

@@ -44,7 +44,7 @@ ByteReader SFTable::operator[](size_t index) const {
 SFCollection::SFCollection(ByteSpan file) {
   ByteReader reader(file);
   const RIFFChunk form = RIFFChunk::Read(reader);
-  if (form.identifier != FourCC("RIFF") || !form.IsList(FourCC("sfbk"))) Throw(kWrongBankFormError);
+  if (form.identifier != FourCC("RIFF") || !form.IsList(FourCC("sfbk"))) Throw(kUnitError_InvalidFile);
 
   bool hasInfo = false, hasSamples = false, hasHydra = false;
   ForEachChunk(form.content, [&](const RIFFChunk& chunk) {
@@ -206,7 +206,7 @@ class SFCollection::RegionBuilder {
       if (sample < mBank.SampleHeaders()) SetSample(zone, sample);
     };
     mBank.ForEachZone(instrument, mEffort, visit, [&](SFZone& zone, bool isForAllOthers) {
-      if (!isForAllOthers) Finish(zone.region);
+      if (!isForAllOthers && !zone.generators.AnswersNothing()) Finish(zone.region);
     });
   }
 
@@ -237,12 +237,22 @@ class SFCollection::RegionBuilder {
       const bool isSingleKey = region.keyLow == region.keyHigh;
       rootKey = isSingleKey && recordedKey == kMiddleC ? region.keyLow : recordedKey;
     }
-    region.sampleInfo.unityNote = rootKey - generators[kSF_CoarseTune];
     region.sampleInfo.fineTune = header.pitchCorrection + generators[kSF_FineTune];
+    SetKeys(region, rootKey, generators[kSF_ScaleTuning], 100 * generators[kSF_CoarseTune]);
     if (zone.isLooping && header.loopStart >= header.start && header.loopEnd > header.loopStart) {
       region.sampleInfo.loopStart = static_cast<UInt32>(header.loopStart - header.start);
       region.sampleInfo.loopLength = static_cast<UInt32>(header.loopEnd - header.loopStart);
     }
+  }
+
+  /// The root key takes as much of the coarse tuning as whole keys can, whatever cents there are from key to key.
+  static void SetKeys(DlsRegion& region, SInt32 rootKey, SInt32 centsPerKey, SInt32 coarseCents) {
+    constexpr SInt32 kMostCentsPerKey = 255;  // that the articulation has room for
+    centsPerKey = std::clamp(centsPerKey, 0, kMostCentsPerKey);
+    const SInt32 keys = centsPerKey == 0 ? 0 : std::clamp(coarseCents / centsPerKey, rootKey - 127, rootKey);
+    region.sampleInfo.unityNote = rootKey - keys;
+    region.sampleInfo.fineTune += coarseCents - keys * centsPerKey;
+    region.articulations.SetParameterValue(kSlot_KeyToPitch, centsPerKey * 128 * 65536);
   }
 
   void Finish(DlsRegion& region) {

@@ -18,17 +18,13 @@ struct Range {
   int high;
 };
 
-/// What both allow. A single key of the instrument stays, and so does its range where the two have nothing in common
-/// and the preset begins at 0.
+/// What both allow. It is empty, its low end above its high one, where they have nothing in common.
 SInt16 Intersection(SInt16 zoneAmount, SInt16 presetAmount) {
-  Range zone(zoneAmount);
+  Range range(zoneAmount);
   const Range preset(presetAmount);
-  if (zone.low == zone.high) return zoneAmount;
-  if (preset.low == preset.high) return presetAmount;
-  if (zone.low > preset.high || preset.low > zone.high) return preset.low != 0 ? presetAmount : zoneAmount;
-  zone.low = std::max(zone.low, preset.low);
-  zone.high = std::min(zone.high, preset.high);
-  return zone.Amount();
+  range.low = std::max(range.low, preset.low);
+  range.high = std::min(range.high, preset.high);
+  return range.Amount();
 }
 
 SInt32 Whole(SInt16 value) { return value * 65536; }
@@ -42,10 +38,10 @@ SInt32 Frequency(SInt16 value) {
   return SaturateTo<SInt32>((1200 * std::log2(hertz / 440) + 6900) * 65536);
 }
 
-/// From an attenuation in centibels to what is left, in tenths of a percent.
-SInt32 Sustain(SInt16 value) {
-  return static_cast<SInt32>(std::lround(1000 * std::pow(10, -std::clamp<SInt32>(value, 0, 1000) / 200.0)));
-}
+/// From centibels below full level to tenths of a percent of the 96 dB over which a volume envelope goes.
+SInt32 VolumeSustain(SInt16 value) { return 1000 - std::clamp<SInt32>(value, 0, 960) * 1000 / 960; }
+/// From what the level has lost to what is left, in tenths of a percent.
+SInt32 ModulationSustain(SInt16 value) { return 1000 - std::clamp<SInt32>(value, 0, 1000); }
 
 struct Translation {
   UInt16 generator;
@@ -73,7 +69,7 @@ constexpr Translation kTranslations[] = {
     {26, kSlot_EG2Attack, Whole},
     {27, kSlot_EG2Hold, Whole},
     {28, kSlot_EG2Decay, Whole},
-    {29, kSlot_EG2Sustain, Sustain},
+    {29, kSlot_EG2Sustain, ModulationSustain},
     {30, kSlot_EG2Release, Whole},
     {31, kSlot_KeyToEG2Hold, Whole},
     {32, kSlot_KeyToEG2Decay, Whole},
@@ -81,7 +77,7 @@ constexpr Translation kTranslations[] = {
     {34, kSlot_EG1Attack, Whole},
     {35, kSlot_EG1Hold, Whole},
     {36, kSlot_EG1Decay, Whole},
-    {37, kSlot_EG1Sustain, Sustain},
+    {37, kSlot_EG1Sustain, VolumeSustain},
     {38, kSlot_EG1Release, Whole},
     {39, kSlot_KeyToEG1Hold, Whole},
     {40, kSlot_KeyToEG1Decay, Whole},
@@ -89,7 +85,6 @@ constexpr Translation kTranslations[] = {
 
 void SetRange(SInt16 value, UInt16& low, UInt16& high) {
   const Range range(value);
-  if (range.low > range.high) return;
   low = static_cast<UInt16>(range.low);
   high = static_cast<UInt16>(range.high);
 }
@@ -118,6 +113,13 @@ bool SFGenerators::HasOffsets() const {
   return std::ranges::any_of(kOffsets, [&](UInt16 offset) { return mValues[offset] != 0; });
 }
 
+bool SFGenerators::AnswersNothing() const {
+  return std::ranges::any_of(std::array{kSF_KeyRange, kSF_VelocityRange}, [&](UInt16 generator) {
+    const Range range(mValues[generator]);
+    return range.low > range.high;
+  });
+}
+
 void SFGenerators::AddPreset(const SFGenerators& preset) {
   for (UInt16 generator = 0; generator < kSFGenerators; ++generator) {
     const bool isIndex = generator == kSF_Instrument || generator == kSF_Sample;
@@ -142,6 +144,7 @@ void SFGenerators::SumValueFrom(UInt16 generator, const SFGenerators& preset) {
 }
 
 void SFZone::ParseGenerator(UInt16 generator, SInt16 value) {
+  constexpr SInt16 kLoop = 1, kLoopUntilRelease = 3;
   Articulations& articulations = region.articulations;
   const auto* found = std::ranges::find(kTranslations, generator, &Translation::generator);
   if (found != std::end(kTranslations) && !articulations.IsSet(found->slot)) {
@@ -158,10 +161,11 @@ void SFZone::ParseGenerator(UInt16 generator, SInt16 value) {
       SetRange(value, region.velocityLow, region.velocityHigh);
       break;
     case kSF_Attenuation:
-      region.sampleInfo.attenuation = -Tenth(value);
+      region.sampleInfo.attenuation = -4 * Tenth(value);  // banks are balanced for players that count 0.4 of it
       break;
     case kSF_SampleModes:
-      isLooping = isLooping || value == 1 || value == 3;
+      isLooping = isLooping || value == kLoop || value == kLoopUntilRelease;
+      region.sampleInfo.loopType = value == kLoopUntilRelease ? 1 : 0;
       break;
     case kSF_ExclusiveClass:
       region.keyGroup = static_cast<UInt16>(value);

@@ -47,6 +47,8 @@ class SFGenerators {
   void AddPreset(const SFGenerators& preset);
   /// Whether the zone plays its sample between other points than the rest.
   bool HasOffsets() const;
+  /// Whether there is no key or no velocity in the zone's range.
+  bool AnswersNothing() const;
 
  private:
   void SumValueFrom(UInt16 generator, const SFGenerators& preset);

@@ -17,9 +17,6 @@ constexpr UInt32 kMelodicBank = 0x7900;
 constexpr UInt32 kPercussionBank = 0x7800;
 constexpr UInt32 kProgramsOfABank = 128;
 
-/// Not the form that the file's name promises.
-constexpr OSStatus kWrongBankFormError = -5;
-
 /// Reads one kind of bank, piece by piece as it is asked. One thread at a time.
 class SoundBankFile {
  public:

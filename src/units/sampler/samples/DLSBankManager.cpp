@@ -20,7 +20,7 @@ struct OpenBanks {
 
 std::shared_ptr<Bank> DLSBankManager::GetBank(QLURLRef url) {
   const QLRef file = SearchForResource(url);
-  if (!file) Throw(kUnitError_InvalidPropertyValue);
+  if (!file) Throw(kFileError_FileNotFound);
   const QLRef text = QLRef::Adopt(QLURLCopyAbsoluteString(file));
 
   auto& open = PerProcess<OpenBanks>();

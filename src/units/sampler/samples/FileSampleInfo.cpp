@@ -97,7 +97,7 @@ SampleInfo ReadAIFSampleInfo(AudioFileID file) {
   if (!loopStart || !loopEnd) return info;
   info.loopType = playMode == 1 ? kSamplerLoop_Forward : kSamplerLoop_Alternating;
   info.loopStart = *loopStart;
-  info.loopEnd = *loopEnd;
+  info.loopEnd = *loopEnd - std::min<UInt64>(*loopEnd, 1);  // the marker stands behind the last frame
   return info;
 }
 

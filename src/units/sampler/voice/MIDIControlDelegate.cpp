@@ -2,7 +2,15 @@
 
 namespace {
 
-enum Controller : UInt8 { kVolume = 7, kDataEntry = 6, kDataEntryLow = 38, kNumberLow = 100, kNumberHigh = 101 };
+enum Controller : UInt8 {
+  kDataEntry = 6,
+  kVolume = 7,
+  kDataEntryLow = 38,
+  kOtherNumberLow = 98,  // of parameters that are not registered
+  kOtherNumberHigh = 99,
+  kNumberLow = 100,
+  kNumberHigh = 101
+};
 
 constexpr UInt32 kMiddle = 8192;
 
@@ -31,6 +39,7 @@ UInt32 RestingValue(UInt32 source) {
 void MIDIControlDelegate::Reset() {
   MidiControls::Reset();
   mParameterNumber.low = mParameterNumber.high = 127;  // none
+  mIsRegistered = true;
   mFineTuning.low = 0;
   mFineTuning.high = 64;
   mModulationDepth.low = 64;
@@ -44,9 +53,11 @@ bool MIDIControlDelegate::SetController(UInt8 controller, UInt8 value) {
   switch (controller) {
     case kNumberHigh:
       mParameterNumber.high = value;
+      mIsRegistered = true;
       return true;
     case kNumberLow:
       mParameterNumber.low = value;
+      mIsRegistered = true;
       return true;
     case kDataEntry:
       SetRegisteredParameter(&Halves::high, value);
@@ -54,6 +65,10 @@ bool MIDIControlDelegate::SetController(UInt8 controller, UInt8 value) {
     case kDataEntryLow:
       SetRegisteredParameter(&Halves::low, value);
       return true;
+    case kOtherNumberHigh:
+    case kOtherNumberLow:
+      mIsRegistered = false;
+      [[fallthrough]];
     default:
       SetSource(controller, value * 128u);
       return true;
@@ -61,6 +76,7 @@ bool MIDIControlDelegate::SetController(UInt8 controller, UInt8 value) {
 }
 
 void MIDIControlDelegate::SetRegisteredParameter(std::atomic<UInt8> Halves::*half, UInt8 value) {
+  if (!mIsRegistered) return;
   const bool isHigh = half == &Halves::high;
   switch (mParameterNumber.Value()) {
     case 0:

@@ -52,6 +52,7 @@ class MIDIControlDelegate : public MidiControls {
   std::array<ControlSource, kSources> mSources;
   std::array<ControlSource, kKeys> mPolyPressures;
   Halves mParameterNumber;
+  std::atomic<bool> mIsRegistered{true};  // whether data entry is for that number: the kind chosen last counts
   Halves mFineTuning;
   Halves mModulationDepth;
   std::atomic<UInt8> mCoarseTuning{64};

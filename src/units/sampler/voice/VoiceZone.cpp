@@ -9,6 +9,7 @@
 namespace {
 
 constexpr UInt32 kMovingFilterFrames = 64;
+constexpr Float32 kShortestNotesASecond = 100;
 
 }  // namespace
 
@@ -27,6 +28,8 @@ bool VoiceZone::Start(ZoneState& zone, const VoicePool& pool, const VoiceStart& 
   mIsReleased = mIsFastReleased = false;
 
   const bool canPlay = ReadSettings() && StartSample();
+  const bool soundsWhileHeld = mGateMode != kSamplerGate_FromRelease;
+  mShortestIn = soundsWhileHeld ? start.frame + SaturateTo<UInt32>(pool.SampleRate() / kShortestNotesASecond) : 0;
   if (!canPlay) End();
   return canPlay;
 }
@@ -165,6 +168,7 @@ bool VoiceZone::Process(UInt32 frames, std::span<AudioBufferList* const> outputs
   if (!ApplyChanges() || mOutput >= outputs.size()) return false;
   UInt32 done = std::min(mStartIn, frames);
   mStartIn -= done;
+  mShortestIn -= std::min(mShortestIn, frames);
   if (mReleaseIn < frames) {
     done = BeginRelease(done);
   } else if (mReleaseIn != kNever) {

@@ -15,7 +15,8 @@ class VoiceZone final : StateView {
 
   // The frames count from the next slice.
 
-  void Release(UInt32 frame) { mReleaseIn = frame; }
+  /// A key that was struck briefly is heard all the same.
+  void Release(UInt32 frame) { mReleaseIn = std::max(frame, mShortestIn); }
   /// Fades out within milliseconds.
   void FastRelease(UInt32 frame);
 
@@ -71,6 +72,7 @@ class VoiceZone final : StateView {
   Float64 mIncrement = 0;
   Float32 mGains[2] = {};  // at the end of what has been rendered
   UInt32 mStartIn = 0;     // frames, as the next one
+  UInt32 mShortestIn = 0;  // until the note has been heard for long enough
   UInt32 mReleaseIn = kNever;
   UInt32 mFadeIn = kNever;
   bool mIsReleased = false;

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "Sonorix/AudioQueue.h"
 #include "server/engine/Clients.h"
 #include "support/EchoEngine.h"
 #include "support/Sine.h"
@@ -197,6 +198,61 @@ TEST(VoiceDownlink, IsHeardOverTheRestOfTheSound) {
   expectLevel(16000);
   stage.Stop(music);
   for (Player* player : {&voice, &music}) stage.node.RemoveIOClient(*player);
+}
+
+/// Whatever a call does, neither its voice nor the music beside it makes a step.
+TEST(VoiceDownlink, ComesAndGoesWithoutAClick) {
+  const auto tone = [](double frequency, Float64 rate) {
+    return [=](SInt64 frame, UInt32) {
+      return static_cast<SInt16>(std::lround(12000 * std::sin(2 * std::numbers::pi * frequency * frame / rate)));
+    };
+  };
+  for (const Float64 rate : {44100, 48000}) {  // of the music
+    VoiceNode stage;
+    Player music(tone(200, rate), PCM(rate, PCM::kInt16, 2, true)), voice(tone(300, 44100));
+    voice.flags = kTopology_VoiceProcessing;
+    ASSERT_EQ(stage.node.AddIOClient(music), 0);
+    ASSERT_EQ(stage.Start(music), 0);
+    stage.device.Step(20);
+
+    constexpr int kMusic = 12000, kBehind = 2134, kBoth = 22000;
+    const struct {
+      const char* name;
+      std::function<void()> change;
+      int least, most;  // of the loudest sample, once it has glided there
+    } kSteps[] = {
+        {"added", [&] { stage.node.AddIOClient(voice); }, kMusic - 50, kMusic + 50},
+        {"started", [&] { stage.Start(voice); }, kMusic, kMusic + kBehind},
+        {"muted", [&] { stage.Set(voice, kQueueParameter_ProcessMute, 0); }, kBehind - 20, kBehind + 20},
+        {"heard", [&] { stage.Set(voice, kQueueParameter_ProcessMute, 1); }, kMusic, kMusic + kBehind},
+        {"beside", [&] { stage.Set(voice, kQueueParameter_Ducking, 0); }, kBoth - 3000, kBoth + 2000},
+        {"in front", [&] { stage.Set(voice, kQueueParameter_Ducking, 0.75f); }, kMusic, kMusic + kBehind},
+        {"faded", [&] { stage.Set(voice, kQueueParameter_FadeVolume, 0); }, kBehind - 20, kBehind + 20},
+        {"back", [&] { stage.Set(voice, kQueueParameter_FadeVolume, 1); }, kMusic, kMusic + kBehind},
+        {"stopped", [&] { stage.Stop(voice, true); }, kMusic - 50, kMusic + 50},
+        {"started anew", [&] { stage.Start(voice); }, kMusic, kMusic + kBehind},
+        {"stopped and removed", [&] { stage.Stop(voice, true), stage.node.RemoveIOClient(voice); }, kMusic - 50,
+         kMusic + 50},
+    };
+    for (const auto& step : kSteps) {
+      SCOPED_TRACE(std::string(step.name) + " at " + std::to_string(rate));
+      stage.device.ForgetOutput();
+      stage.device.Step();
+      step.change();
+      stage.device.Step(15);
+      const auto output = stage.device.Output<SInt16>();
+      int sharpest = 0;
+      for (size_t i = 4; i < output.size(); ++i) {
+        sharpest = std::max(sharpest, std::abs(output[i] - 2 * output[i - 2] + output[i - 4]));
+      }
+      EXPECT_LT(sharpest, 60);
+      const int loudest = *std::max_element(output.end() - 8000, output.end());
+      EXPECT_GE(loudest, step.least);
+      EXPECT_LE(loudest, step.most);
+    }
+    stage.Stop(music);
+    stage.node.RemoveIOClient(music);
+  }
 }
 
 TEST(VoiceProcessor, ChoosesItsBlocksByTheDevicesCycles) {

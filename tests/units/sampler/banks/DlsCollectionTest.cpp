@@ -57,9 +57,9 @@ TEST(DlsCollection, ExtensionTellsTheForm) {
     OSStatus status;
   } cases[] = {{"bank.SF2", kNoError},
                {"bank.sf", kNoError},
-               {"bank.sf3", kWrongBankFormError},
-               {"bank.dls", kWrongBankFormError},
-               {"bank", kFileError_FileNotFound}};
+               {"bank.sf3", kUnitError_InvalidFile},
+               {"bank.dls", kUnitError_InvalidFile},
+               {"bank", kUnitError_InvalidFile}};
   for (const auto& [name, status] : cases) {
     WriteWholeFile(folder / name, soundFont);
     EXPECT_EQ(StatusOfOpening(folder / name), status) << name;

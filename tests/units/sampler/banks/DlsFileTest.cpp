@@ -76,6 +76,24 @@ TEST(DlsFile, RegionsInheritWhatTheyDoNotSay) {
   EXPECT_EQ(first.articulations.GetParameterValue(kSlot_FilterCutoff), 0x7FFFFFFF);  // off
 }
 
+TEST(DlsFile, RegionsPlayWavesAsTheseWantUnlessTheySayMore) {
+  const Bytes own = Chunk("wsmp", Join({Longs({20}), Words({70, 0}), Longs({0, 0, 0})}));
+  const Bytes file =
+      Bank(Instrument(0, 0, Join({Region(0, 9, 0), Region(10, 19, 0, own), Region(20, 29, 1)})), {Wave(8, Bytes(9))});
+  const auto regions = DlsFile(file).ReadInstrument({kMelodicBank, 0})->regions;
+  const struct {
+    SInt32 unityNote;
+    UInt32 loopLength;
+    Float64 gain;
+  } expected[] = {{64, 2, -1}, {70, 0, 0}, {60, 0, 0}};
+  ASSERT_EQ(regions.size(), std::size(expected));
+  for (size_t i = 0; i < regions.size(); ++i) {
+    EXPECT_EQ(regions[i].sampleInfo.unityNote, expected[i].unityNote) << i;
+    EXPECT_EQ(regions[i].sampleInfo.loopLength, expected[i].loopLength) << i;
+    EXPECT_EQ(regions[i].GetGain(), expected[i].gain) << i;
+  }
+}
+
 TEST(DlsFile, LeavesOutRegionsForOtherSynthesizers) {
   const auto constant = [](SInt64 value) { return Join({Words({16}), Longs({value})}); };
   const Bytes query = Join({Words({17}), Bytes(16, 1)});
@@ -126,7 +144,7 @@ TEST(DlsFile, RefusesWhatIsNoBank) {
   const auto statusOf = [](const Bytes& file) {
     return CatchStatus(kMemoryFullError, -1, [&] { return DlsFile(file), OSStatus{kNoError}; });
   };
-  EXPECT_EQ(statusOf(Form("WAVE", {})), kWrongBankFormError);
+  EXPECT_EQ(statusOf(Form("WAVE", {})), kUnitError_InvalidFile);
   EXPECT_EQ(statusOf(Form("DLS ", {List("lins", {}), List("wvpl", {})})), kUnitError_InvalidFile);
   EXPECT_EQ(statusOf(Form("DLS ", {Chunk("ptbl", Longs({8, 0x40000000}))})), kEndOfDataError);
 }

@@ -101,7 +101,10 @@ TEST(SFCollection, TurnsGeneratorsIntoArticulations) {
     Generator generator;
     ArticulationSlot slot;
     SInt32 value;
-  } cases[] = {{{37, 200}, kSlot_EG1Sustain, 100},
+  } cases[] = {{{37, 480}, kSlot_EG1Sustain, 500},  // half of 96 dB
+               {{37, 1000}, kSlot_EG1Sustain, 0},
+               {{29, 300}, kSlot_EG2Sustain, 700},
+               {{kSF_ScaleTuning, 50}, kSlot_KeyToPitch, 6400 * 65536},
                {{22, 100}, kSlot_LFOFrequency, 6556390},
                {{17, 600}, kSlot_Pan, 500},
                {{17, -500}, kSlot_Pan, -500},
@@ -123,22 +126,29 @@ TEST(SFCollection, CombinesPresetAndInstrument) {
     instrument.push_back(kTheSample);
     return RegionsOf({{{zone}}, {{instrument}}}).at(0);
   };
-  const struct {
-    int preset, instrument, result;
-  } ranges[] = {{RangeOf(36, 60), RangeOf(48, 72), RangeOf(48, 60)},
-                {RangeOf(36, 60), RangeOf(50, 50), RangeOf(50, 50)},
-                {RangeOf(1, 10), RangeOf(48, 72), RangeOf(1, 10)},
-                {RangeOf(0, 10), RangeOf(48, 72), RangeOf(48, 72)}};
-  for (const auto& [preset, instrument, result] : ranges) {
-    const DlsRegion region = only({{kSF_KeyRange, preset}}, {{kSF_KeyRange, instrument}});
-    EXPECT_EQ(RangeOf(region.keyLow, region.keyHigh), result);
-  }
-  EXPECT_EQ(only({{kSF_Attenuation, 40}}, {{kSF_Attenuation, 60}}).GetGain(), -1);
+  const DlsRegion region = only({{kSF_KeyRange, RangeOf(36, 60)}}, {{kSF_KeyRange, RangeOf(48, 72)}});
+  EXPECT_EQ(region.keyLow, 48);
+  EXPECT_EQ(region.keyHigh, 60);
+  EXPECT_EQ(only({{kSF_Attenuation, 40}}, {{kSF_Attenuation, 60}}).GetGain(), -4);
   const auto cutoff = [](const DlsRegion& region) {
     return region.articulations.GetParameterValue(kSlot_FilterCutoff) / 65536;
   };
   EXPECT_EQ(cutoff(only({{kSF_FilterCutoff, -1200}}, {})), 12300);
   EXPECT_EQ(cutoff(only({{kSF_FilterCutoff, -1200}}, {{kSF_FilterCutoff, 9000}})), 9000);  // the zone's own value stays
+}
+
+TEST(SFCollection, ZonesOutsideThePresetsRangeOnlyKeepTheirWavesNumbers) {
+  const auto zone = [](int generator, int low, int high) {
+    return Zone{{generator, RangeOf(low, high)}, {kSF_StartOffset, 1}, kTheSample};
+  };
+  const Zones preset = {{{kSF_KeyRange, RangeOf(0, 60)}, {kSF_VelocityRange, RangeOf(64, 127)}, {kSF_Instrument, 0}}};
+  const Zones instrument = {zone(kSF_KeyRange, 61, 127), zone(kSF_KeyRange, 70, 70), zone(kSF_VelocityRange, 0, 63),
+                            zone(kSF_KeyRange, 60, 72)};
+  const auto regions = RegionsOf({{preset}, {instrument}});
+  ASSERT_EQ(regions.size(), 1u);
+  EXPECT_EQ(regions[0].keyLow, 60);
+  EXPECT_EQ(regions[0].keyHigh, 60);
+  EXPECT_EQ(regions[0].waveID, 4u);
 }
 
 TEST(SFCollection, FirstZoneWithoutSampleIsForAllOthers) {
@@ -150,11 +160,15 @@ TEST(SFCollection, FirstZoneWithoutSampleIsForAllOthers) {
                             {{kSF_FineTune, 1}}};
   const auto regions = RegionsOf({{preset}, {instrument}});
   ASSERT_EQ(regions.size(), 4u);
-  EXPECT_EQ(regions[0].GetGain(), -1);
-  EXPECT_EQ(regions[1].GetGain(), -0.1);
+  EXPECT_EQ(regions[0].GetGain(), -4);
+  EXPECT_EQ(regions[1].GetGain(), -0.4);
   // A region without a loop leaves that of others alone.
   const UInt32 loops[] = {20, 0, 20, 0};
-  for (size_t i = 0; i < 4; ++i) EXPECT_EQ(regions[i].sampleInfo.loopLength, loops[i]) << i;
+  const UInt32 loopTypes[] = {0, 0, 1, 0};  // the third one ends with the key
+  for (size_t i = 0; i < 4; ++i) {
+    EXPECT_EQ(regions[i].sampleInfo.loopLength, loops[i]) << i;
+    EXPECT_EQ(regions[i].sampleInfo.loopType, loopTypes[i]) << i;
+  }
   EXPECT_EQ(regions[0].sampleInfo.loopStart, 10u);
   EXPECT_EQ(regions[3].waveID, kNoWaveID);
 }
@@ -164,17 +178,22 @@ TEST(SFCollection, ChoosesTheRootKey) {
     int recorded;
     Zone zone;
     int unityNote;
+    int fineTune = 5;
   } cases[] = {{62, {}, 62},
                {62, {{kSF_RootKey, 70}, {kSF_CoarseTune, -12}}, 82},
                {255, {}, 60},
                {60, {{kSF_KeyRange, RangeOf(40, 40)}}, 40},
-               {61, {{kSF_KeyRange, RangeOf(40, 40)}}, 61}};
-  for (const auto& [recorded, start, unityNote] : cases) {
+               {61, {{kSF_KeyRange, RangeOf(40, 40)}}, 61},
+               // The coarse tuning is in semitones also where the keys are not.
+               {62, {{kSF_ScaleTuning, 50}, {kSF_CoarseTune, -12}}, 86},
+               {62, {{kSF_ScaleTuning, 20}, {kSF_CoarseTune, -26}}, 127, 5 - 2600 + 65 * 20},
+               {62, {{kSF_ScaleTuning, 0}, {kSF_CoarseTune, 7}}, 62, 705}};
+  for (const auto& [recorded, start, unityNote, fineTune] : cases) {
     Zone zone = start;
     zone.push_back(kTheSample);
     const auto regions = RegionsOf({{kWholeInstrument}, {{zone}}, {{0, 10, 0, 0, recorded}}});
     EXPECT_EQ(regions.at(0).sampleInfo.unityNote, unityNote) << recorded;
-    EXPECT_EQ(regions.at(0).sampleInfo.fineTune, 5);
+    EXPECT_EQ(regions.at(0).sampleInfo.fineTune, fineTune);
   }
 }
 

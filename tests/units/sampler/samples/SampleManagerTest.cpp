@@ -121,7 +121,7 @@ TEST(SampleManager, ReadsHowFilesWantToBePlayed) {
        kFileType_AIFF,
        {{FourCC("INST"), aiff}},
        true,
-       {61, 10, 20, 1, 100, -10, -6, kSamplerLoop_Forward, 100, 199}},
+       {61, 10, 20, 1, 100, -10, -6, kSamplerLoop_Forward, 100, 198}},
       {"HVF, two markers", kFileType_HVF, {}, true, {60, 0, 127, 0, 127, 0, 0, kSamplerLoop_Forward, 100, 199}},
   };
   for (const auto& [name, type, chunks, hasMarkers, info] : cases) {

@@ -1,0 +1,40 @@
+#include "utility/ipc/LongRequests.h"
+
+#include <cstring>
+#include <vector>
+
+#include "platform/threads/PerProcess.h"
+
+namespace {
+
+constexpr UInt32 kMostRequests = 1024;  // of a process: each waits for an answer, or ought to
+
+}  // namespace
+
+LongRequests& LongRequests::Get() { return PerProcess<LongRequests>(); }
+
+bool LongRequests::Add(const MessageHeader* request, SInt32 process, const MIGSubsystem& subsystem) {
+  const size_t size = TrailerOffset(request->size) + sizeof(MessageTrailer);
+  std::vector<UInt64> copy((size + sizeof(UInt64) - 1) / sizeof(UInt64));
+  std::memcpy(copy.data(), request, size);
+
+  const std::lock_guard lock(mLock);
+  Lane& lane = mLanes[process];
+  if (lane.requests >= kMostRequests) return false;
+  if (!lane.queue) lane.queue = dispatch_queue_create("LongRequests");
+  dispatch_async(lane.queue, [this, process, &subsystem, copy = std::move(copy)]() mutable {
+    sIsInside = true;
+    MSHMIGDispatchMessage(reinterpret_cast<MessageHeader*>(copy.data()), subsystem);
+    sIsInside = false;
+    const std::lock_guard lock(mLock);
+    if (--mLanes[process].requests == 0) mLanes.erase(process);
+    if (mLanes.empty()) mIsIdle.notify_all();
+  });
+  ++lane.requests;
+  return true;
+}
+
+void LongRequests::AwaitEnd() {
+  std::unique_lock lock(mLock);
+  mIsIdle.wait(lock, [this] { return mLanes.empty(); });
+}
