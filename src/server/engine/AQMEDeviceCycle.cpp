@@ -15,7 +15,7 @@
 namespace {
 
 constexpr UInt64 kFreewheelTime = 5'000'000'000;  // ns
-constexpr UInt64 kLongestFade = 100'000'000;      // of a device whose cycles do not come
+constexpr UInt64 kLongestGap = 250'000'000;       // between the cycles of a fade
 constexpr UInt32 kSteadyCyclesBeforeFastPath = 10;
 
 bool HaveSameSamples(const HvStreamBasicDescription& one, const HvStreamBasicDescription& other) {
@@ -216,12 +216,16 @@ void AQMEDevice::SetSilent(AQIONodeClient& client, bool isSilent) {
 }
 
 void AQMEDevice::AwaitSilence(AQIONodeClient& client) {
-  const UInt64 end = HostTimeAfter(kLongestFade);
+  UInt64 end = HostTimeAfter(kLongestGap);
   const HvMutex::Locker lock(Mutex());
   // Without the lock, others may stop the client or add it anew.
   for (const MixerChannel* channel = ChannelOf(client); channel && channel->IsFadingOut();
        channel = ChannelOf(client)) {
-    if (!AwaitIOCycle(true) && HvHostTimeBase::GetCurrentTime() >= end) return;
+    if (AwaitIOCycle(true)) {
+      end = HostTimeAfter(kLongestGap);
+    } else if (HvHostTimeBase::GetCurrentTime() >= end) {
+      return;
+    }
   }
 }
 

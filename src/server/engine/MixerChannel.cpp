@@ -140,13 +140,14 @@ void MixerChannel::SetSilent(bool isSilent) {
   if (mIsSilent == isSilent) return;
   mGraph.Mixer().SetParameter(kMixerParameter_Enable, kUnitScope_Input, mBus, !isSilent);
   mIsSilent = isSilent;
-  mSilentSince = mDevice.GetIOCycleNumber();
+  // Only whole cycles count, and the number is odd during one.
+  const UInt32 cycle = mDevice.GetIOCycleNumber();
+  mSilentSince = cycle + cycle % 2;
 }
 
 bool MixerChannel::IsFadingOut() const {
   if (!mIsSilent || !mIsConnected || !mHasSound) return false;
-  // Only whole cycles count. The number is odd during one.
-  const UInt32 cycles = (mDevice.GetIOCycleNumber() - mSilentSince - mSilentSince % 2) / 2;
+  const SInt32 cycles = static_cast<SInt32>(mDevice.GetIOCycleNumber() - mSilentSince) / 2;
   return static_cast<Float64>(cycles) * mDevice.GetIOCycleSizeFrames() <
          kFadeOutSeconds * mDevice.GetDeviceSampleRate();
 }

@@ -1,3 +1,5 @@
+#include <functional>
+#include <future>
 #include <thread>
 
 #include "Sonorix/AudioQueue.h"
@@ -197,13 +199,20 @@ TEST(Device, AdaptsWhileSomebodyWaitsForACycle) {
     }
     stage.device.Step();  // nobody waits for a player that has not been heard
     steady.hardwareChanges = 0;
-    std::thread waits([&] { one.wait(stage.node, other); });
-    while (AQMEIOUnit::CountWaitingThreads() == 0) std::this_thread::sleep_for(1ms);
+    const auto wait = [&] { return std::async(std::launch::async, one.wait, std::ref(stage.node), std::ref(other)); };
+    auto waits = wait();
+    while (AQMEIOUnit::CountWaitingThreads() == 0) {
+      if (waits.wait_for(1ms) != std::future_status::ready) continue;
+      // The engine has only now adapted to the first change, and the player had not been heard since.
+      ASSERT_EQ(stage.Start(other), 0);
+      stage.device.Step();
+      waits = wait();
+    }
     stage.device.SetStreams({TestDevice::PCMFormat(4000, 4)}, {TestDevice::PCMFormat(4000)});
     while (steady.hardwareChanges == 0) std::this_thread::sleep_for(1ms);
     EXPECT_EQ(AQMEIOUnit::CountWaitingThreads(), 1u);
     stage.device.Step();
-    waits.join();
+    waits.wait();
     for (Player* player : {&steady, &other}) stage.node.RemoveIOClient(*player);
   }
 }

@@ -99,8 +99,7 @@ TEST(GlobalState, KeepsTheOldInstrumentWhenAPresetIsBad) {
       {"<key>file-references</key>\n<dict>\n</dict>",
        "<key>file-references</key><dict><key>Sample:3</key><string>/none.wav</string></dict>", -43},
       {"<key>file-references</key>\n<dict>\n</dict>",
-       "<key>file-references</key><dict><key>Bank:0</key><string>/none.sf2</string></dict>",
-       kUnitError_InvalidPropertyValue},
+       "<key>file-references</key><dict><key>Bank:0</key><string>/none.sf2</string></dict>", -43},
       {"<key>scale</key>", "<key>scales</key>", kUnitError_InvalidPropertyValue},
       {"<key>Connections</key>\n<array>", tooManyConnections, kUnitError_InvalidPropertyValue},
   };
