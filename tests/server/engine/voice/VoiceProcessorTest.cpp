@@ -211,6 +211,7 @@ TEST(VoiceDownlink, ComesAndGoesWithoutAClick) {
     VoiceNode stage;
     Player music(tone(200, rate), PCM(rate, PCM::kInt16, 2, true)), voice(tone(300, 44100));
     voice.flags = kTopology_VoiceProcessing;
+    voice.preparesOutput = rate == 48000;  // as applications do
     ASSERT_EQ(stage.node.AddIOClient(music), 0);
     ASSERT_EQ(stage.Start(music), 0);
     stage.device.Step(20);
