@@ -22,7 +22,7 @@ class VoiceDownlink {
 
   bool IsRunning() const { return mClient.isRunning; }
   /// In this cycle the voice begins to be heard.
-  bool IsBeginning() const { return mClient.isFirstCycle; }
+  bool IsBeginning() const { return !mClient.wasServiced; }
   VoiceMix::Voice Fetch(UInt32 frames);
 
  private:
