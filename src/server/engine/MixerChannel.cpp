@@ -146,7 +146,7 @@ void MixerChannel::SetSilent(bool isSilent) {
 bool MixerChannel::IsFadingOut() const {
   if (!mIsSilent || !mIsConnected || !mHasSound) return false;
   // Only whole cycles count. The number is odd during one.
-  const UInt32 cycles = (mDevice.GetIOCycleNumber() - mSilentSince - mSilentSince % 2) / 2;
+  const SInt32 cycles = static_cast<SInt32>(mDevice.GetIOCycleNumber() - mSilentSince - mSilentSince % 2) / 2;
   return static_cast<Float64>(cycles) * mDevice.GetIOCycleSizeFrames() <
          kFadeOutSeconds * mDevice.GetDeviceSampleRate();
 }
