@@ -27,7 +27,7 @@ enum Kind : UInt8 {
   kReal = 0x40
 };
 
-class Writer {
+class BinaryWriter {
  public:
   std::vector<UInt8> Write(QLTypeRef root) {
     mBytes.assign(std::begin(kMark), std::end(kMark));
@@ -105,9 +105,9 @@ class Writer {
 };
 
 /// Every function gives null for what is damaged.
-class Reader {
+class BinaryReader {
  public:
-  explicit Reader(std::span<const UInt8> bytes) : mLeft(bytes) {}
+  explicit BinaryReader(std::span<const UInt8> bytes) : mLeft(bytes) {}
 
   QLTypeRef Read() {
     QLRef root = Object(1);
@@ -185,6 +185,8 @@ bool QLIsBinaryPropertyList(std::span<const UInt8> bytes) {
   return bytes.size() >= sizeof kMark && std::equal(std::begin(kMark), std::end(kMark), bytes.begin());
 }
 
-QLTypeRef QLReadBinaryPropertyList(std::span<const UInt8> bytes) { return Reader(bytes.subspan(sizeof kMark)).Read(); }
+QLTypeRef QLReadBinaryPropertyList(std::span<const UInt8> bytes) {
+  return BinaryReader(bytes.subspan(sizeof kMark)).Read();
+}
 
-std::vector<UInt8> QLWriteBinaryPropertyList(QLTypeRef root) { return Writer().Write(root); }
+std::vector<UInt8> QLWriteBinaryPropertyList(QLTypeRef root) { return BinaryWriter().Write(root); }

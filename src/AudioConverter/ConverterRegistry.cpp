@@ -9,12 +9,6 @@
 #include "AudioConverter/PCMConverterFactory.h"
 #include "platform/threads/PerProcess.h"
 
-namespace {
-
-constexpr UInt32 kLinearPCM = kFormatID_LinearPCM;
-
-}  // namespace
-
 ConverterRegistry& ConverterRegistry::Instance() {
   static ConverterRegistry* const instance = new ConverterRegistry;  // outlives every converter
   return *instance;
@@ -33,12 +27,12 @@ std::unique_ptr<AudioConverterChain> ConverterRegistry::CreateConverter(
 
 /// Whoever asks for a pair of formats first makes its factories. Either the input or the output is linear PCM.
 void ConverterRegistry::MakeFactories(UInt32 inputFormatID, UInt32 outputFormatID) {
-  const UInt32 coded = inputFormatID == kLinearPCM ? outputFormatID : inputFormatID;
+  const UInt32 coded = inputFormatID == kFormatID_LinearPCM ? outputFormatID : inputFormatID;
   if (NonlinearPCMConverterFactory::Handles(coded)) {
     mFactories.push_back(std::make_unique<NonlinearPCMConverterFactory>(inputFormatID, outputFormatID));
     return;
   }
-  const OSType type = inputFormatID == kLinearPCM ? kComponentType_Encoder : kComponentType_Decoder;
+  const OSType type = inputFormatID == kFormatID_LinearPCM ? kComponentType_Encoder : kComponentType_Decoder;
   const AudioComponentDescription codecs{type, coded, 0, 0, 0};
   for (AudioComponent codec = AudioComponentFindNext(nullptr, &codecs); codec;
        codec = AudioComponentFindNext(codec, &codecs)) {
@@ -57,7 +51,7 @@ std::vector<ConverterFactory*> ConverterRegistry::FindFactories(UInt32 inputForm
     return found;
   };
   auto found = find();
-  if (found.empty() && (inputFormatID == kLinearPCM || outputFormatID == kLinearPCM)) {
+  if (found.empty() && (inputFormatID == kFormatID_LinearPCM || outputFormatID == kFormatID_LinearPCM)) {
     MakeFactories(inputFormatID, outputFormatID);
     found = find();
   }
@@ -92,16 +86,16 @@ ConverterFactory& ConverterRegistry::FindEncoder(UInt32 specifierSize, const voi
     std::memcpy(classes.data(), specifier, specifierSize);
     formatID = classes[0].subtype;
   }
-  ConverterFactory* factory = formatID != 0 ? FindFactoryByFormatIDs(kLinearPCM, formatID, classes) : nullptr;
+  ConverterFactory* factory = formatID != 0 ? FindFactoryByFormatIDs(kFormatID_LinearPCM, formatID, classes) : nullptr;
   if (!factory) Throw(kConverterError_FormatNotSupported);
   return *factory;
 }
 
 std::vector<AudioClassDescription> ConverterRegistry::GetDecoders(UInt32 formatID) {
-  return GetClasses(formatID, kLinearPCM);
+  return GetClasses(formatID, kFormatID_LinearPCM);
 }
 std::vector<AudioClassDescription> ConverterRegistry::GetEncoders(UInt32 formatID) {
-  return GetClasses(kLinearPCM, formatID);
+  return GetClasses(kFormatID_LinearPCM, formatID);
 }
 
 std::vector<AudioClassDescription> ConverterRegistry::GetClasses(UInt32 inputFormatID, UInt32 outputFormatID) {
@@ -117,7 +111,7 @@ std::vector<UInt32> ConverterRegistry::GetInputFormats() { return GetFormats(kCo
 std::vector<UInt32> ConverterRegistry::GetOutputFormats() { return GetFormats(kComponentType_Encoder); }
 
 std::vector<UInt32> ConverterRegistry::GetFormats(OSType codecType) {
-  std::set<UInt32> formats{kLinearPCM, kFormatID_ALaw, kFormatID_MuLaw};
+  std::set<UInt32> formats{kFormatID_LinearPCM, kFormatID_ALaw, kFormatID_MuLaw};
   const AudioComponentDescription any{codecType, 0, 0, 0, 0};
   AudioComponentDescription found;
   for (AudioComponent codec = AudioComponentFindNext(nullptr, &any);

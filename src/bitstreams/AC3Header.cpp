@@ -8,10 +8,10 @@ namespace {
 
 constexpr OSStatus kBadData = StatusCC("!dat");
 
-constexpr UInt32 kSampleRates[] = {48000, 44100, 32000};
-constexpr UInt32 kBitRates[] = {32,  40,  48,  56,  64,  80,  96,  112, 128, 160,
-                                192, 224, 256, 320, 384, 448, 512, 576, 640};  // kbit/s
-constexpr UInt32 kFrameSizeCodes = 2 * std::size(kBitRates);
+constexpr UInt32 kAC3SampleRates[] = {48000, 44100, 32000};
+constexpr UInt32 kAC3BitRates[] = {32,  40,  48,  56,  64,  80,  96,  112, 128, 160,
+                                   192, 224, 256, 320, 384, 448, 512, 576, 640};  // kbit/s
+constexpr UInt32 kFrameSizeCodes = 2 * std::size(kAC3BitRates);
 
 struct Mode {
   UInt32 layoutTag;
@@ -31,14 +31,14 @@ struct Fields {
 
   UInt32 LayoutTag() const { return lfeon ? kModes[acmod].layoutTagWithLFE : kModes[acmod].layoutTag; }
   AudioStreamBasicDescription Description() const {
-    return {.sampleRate = static_cast<Float64>(kSampleRates[fscod]),
+    return {.sampleRate = static_cast<Float64>(kAC3SampleRates[fscod]),
             .formatID = kFormatID_AC3,
             .framesPerPacket = 1536,
             .channelsPerFrame = LayoutTag() & 0xFFFF};
   }
   UInt32 FrameSize(UInt32 code) const {
     // At 44.1 kHz frames of the exact size do not exist: encoders alternate between the codes of a pair.
-    const UInt32 bytes = kBitRates[code / 2] * 1000 / 8 * 1536 / kSampleRates[fscod] & ~1u;
+    const UInt32 bytes = kAC3BitRates[code / 2] * 1000 / 8 * 1536 / kAC3SampleRates[fscod] & ~1u;
     return fscod == 1 && code % 2 ? bytes + 2 : bytes;
   }
 };
@@ -96,7 +96,7 @@ OSStatus ParseAC3Header(const void* data, UInt32 size, AudioStreamBasicDescripti
                         UInt32* outLayoutTag, UInt32* outFrameSize, UInt32* outBSMod, UInt32* outMaximumFrameSize) {
   Fields fields;
   if (!ReadHeader(data, size, fields)) return kBadData;
-  if (fields.fscod >= std::size(kSampleRates) || fields.frmsizecod >= kFrameSizeCodes) return kBadData;
+  if (fields.fscod >= std::size(kAC3SampleRates) || fields.frmsizecod >= kFrameSizeCodes) return kBadData;
   Give(outDescription, fields.Description());
   Give(outLayoutTag, fields.LayoutTag());
   Give(outFrameSize, fields.FrameSize(fields.frmsizecod));
@@ -108,10 +108,10 @@ OSStatus ParseAC3Header(const void* data, UInt32 size, AudioStreamBasicDescripti
 OSStatus ParseAC3MP4Cookie(const void* cookie, UInt32 size, AudioStreamBasicDescription* outDescription,
                            UInt32* outLayoutTag, UInt32* outBitRate, UInt32* outBSMod) {
   Fields fields;
-  if (!ReadCookie(cookie, size, fields) || fields.fscod >= std::size(kSampleRates)) return kBadData;
+  if (!ReadCookie(cookie, size, fields) || fields.fscod >= std::size(kAC3SampleRates)) return kBadData;
   Give(outDescription, fields.Description());
   Give(outLayoutTag, fields.LayoutTag());
-  Give(outBitRate, fields.frmsizecod < kFrameSizeCodes ? kBitRates[fields.frmsizecod / 2] * 1000 : 0);
+  Give(outBitRate, fields.frmsizecod < kFrameSizeCodes ? kAC3BitRates[fields.frmsizecod / 2] * 1000 : 0);
   Give(outBSMod, fields.bsmod);
   return kNoError;
 }

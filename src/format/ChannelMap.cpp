@@ -15,7 +15,7 @@ constexpr UInt64 LabelSet(std::initializer_list<UInt32> labels) {
 
 using enum ShortLabels::Label;
 
-constexpr UInt64 kHexagon = LabelSet({L, R, Ls, Rs, C, Cs});
+constexpr UInt64 kHexagonLabels = LabelSet({L, R, Ls, Rs, C, Cs});
 
 /// Which pair makes a hexagon an octagon.
 enum OctagonKind : UInt64 {
@@ -30,9 +30,9 @@ OctagonKind OctagonKindOf(std::span<const AudioChannelDescription> channels) {
   for (const AudioChannelDescription& channel : channels) {
     if (channel.channelLabel < 64) labels |= UInt64{1} << channel.channelLabel;
   }
-  labels &= kHexagon | kWide | kRear | kDirect;
-  if ((labels & kHexagon) != kHexagon) return kNoOctagon;
-  const UInt64 pair = labels & ~kHexagon;
+  labels &= kHexagonLabels | kWide | kRear | kDirect;
+  if ((labels & kHexagonLabels) != kHexagonLabels) return kNoOctagon;
+  const UInt64 pair = labels & ~kHexagonLabels;
   return pair == kWide || pair == kRear || pair == kDirect ? OctagonKind(pair) : kNoOctagon;
 }
 

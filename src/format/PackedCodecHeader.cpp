@@ -58,7 +58,7 @@ DecoderConfigDescr ReadSpecificConfig(ByteSpan configuration) {
   return config;
 }
 
-AudioStreamBasicDescription DescriptionOf(const DecoderConfigDescr& config) {
+AudioStreamBasicDescription DescriptionFromCookie(const DecoderConfigDescr& config) {
   AudioStreamBasicDescription description = {};
   if (ACMP4BitStreams::ASBDFromDecoderConfig(config, description) != 0) ThrowUnsupported();
   return description;
@@ -100,7 +100,7 @@ std::optional<AudioStreamBasicDescription> PackedCodecHeader::Description() cons
       if (ParseAC3Header(mConfiguration.data(), mConfiguration.size(), &description) != 0) ThrowUnsupported();
       break;
     case Family::kAAC:
-      description = DescriptionOf(ReadSpecificConfig(mConfiguration));
+      description = DescriptionFromCookie(ReadSpecificConfig(mConfiguration));
       break;
     case Family::kOther:
       return std::nullopt;
@@ -141,7 +141,7 @@ std::vector<UInt8> PackedCodecHeader::MagicCookie() const {
       DecoderConfigDescr config = ReadSpecificConfig(mConfiguration);
       config.objectTypeIndication = DecoderConfigDescr::kMPEG4Audio;
       config.streamType = DecoderConfigDescr::kAudioStream;
-      config.bufferSizeDB = kDecoderBytesPerChannel * DescriptionOf(config).channelsPerFrame;
+      config.bufferSizeDB = kDecoderBytesPerChannel * DescriptionFromCookie(config).channelsPerFrame;
       if (MP4ESDStream::writeESDS(config, cookie) != 0) ThrowUnsupported();
       break;
     }

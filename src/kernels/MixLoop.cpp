@@ -102,7 +102,7 @@ struct Run {
   BufferChannel<Destination> destination;
 
   template <class Writing, class Level>
-  void Mix(size_t count, Level level) const {
+  HWY_NOINLINE void Mix(size_t count, Level level) const {
     const Source* from = source.data;
     const Sum* onto = sum.data;
     Destination* to = destination.data;

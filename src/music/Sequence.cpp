@@ -24,8 +24,11 @@ size_t Sequence::IndexOf(const SequenceTrack& track) const {
 
 void Sequence::TrackChanged(SequenceTrack& track) {
   if (&track == mTempoTrack.get()) {
-    mAreMapsOld = true;
-    if (mPublishings != 0) UpdateMaps();
+    if (mPublishings == 0) {
+      mAreMapsOld = true;
+    } else {
+      MakeMaps();  // renders go on with the present ones until then
+    }
   } else if (track.Picture()) {
     track.Publish();
   }
@@ -50,9 +53,11 @@ std::shared_ptr<const SequenceMaps> Sequence::Maps() const {
 
 void Sequence::UpdateMaps() const {
   const HvMutex::Locker lock(mTempoLock);
-  if (mAreMapsOld) mMaps.Set(mGate, std::make_shared<const SequenceMaps>(mTempoTrack->Events()));
+  if (mAreMapsOld) MakeMaps();
   mAreMapsOld = false;
 }
+
+void Sequence::MakeMaps() const { mMaps.Set(mGate, std::make_shared<const SequenceMaps>(mTempoTrack->Events())); }
 
 void Sequence::SetResolution(SInt16 resolution) {
   constexpr SInt16 kMilliseconds = -25 * 256 + 40;  // 25 frames of 40 ticks

@@ -86,6 +86,7 @@ class Sequence : public TOpaqueObject<MusicSequence, Sequence> {
 
  private:
   void UpdateMaps() const;
+  void MakeMaps() const;
   void PointTracksAtInstrument(bool isOnlyForNew = false);
   /// A player that is about to start has its first user callbacks before it is playing.
   bool CanChange() const { return !IsBeingPlayed() && !mGate.IsInsideRender(); }

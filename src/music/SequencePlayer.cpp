@@ -9,6 +9,7 @@
 #include "Quillon/Quillon.h"
 #include "platform/runtime/QLRef.h"
 #include "platform/threads/PerProcess.h"
+#include "units/graph/AUGraphRetain.h"
 #include "utility/HvHostTimeBase.h"
 
 using std::chrono::microseconds;
@@ -50,6 +51,7 @@ template <class Change>
 void SequencePlayer::Control(Change&& change) {
   if (IsInsideCallback()) Throw(kMusicError_Playing);
   const HvMutex::Locker lock(mLock);
+  const AUGraphUse use(mNodes.empty() ? nullptr : mSequence->GetGraph());
   change();
 }
 
@@ -99,6 +101,7 @@ void SequencePlayer::Preroll() {
       ThrowIfError(AUGraphInitialize(graph));
     }
     Unprepare();
+    const AUGraphUse use(needsGraph ? mSequence->GetGraph() : nullptr);
     mSequence->StartPublishing();
     mIsPrepared = true;
     try {
@@ -137,6 +140,7 @@ void SequencePlayer::MakeDestinations() {
 void SequencePlayer::Unprepare(RenderGate::Patience patience) {
   const HvMutex::Locker lock(mLock);
   if (!mIsPrepared) return;
+  const AUGraphUse use(mNodes.empty() ? nullptr : mSequence->GetGraph());
   if (!mNodes.empty()) {
     UnhookGraph();
     // A slice whose user callback takes its time may still be at work on them.
@@ -227,6 +231,7 @@ void SequencePlayer::Start() {
 
 void SequencePlayer::StartGraph() {
   const AUGraph graph = mSequence->GetGraph();
+  const AUGraphUse use(graph);
   try {
     HookGraph();
     ThrowIfError(AUGraphStart(graph));

@@ -4,6 +4,7 @@
 #include "Music.h"
 #include "music/PlaybackIterator.h"
 #include "music/Sequence.h"
+#include "support/RealTime.h"
 
 namespace {
 
@@ -134,13 +135,16 @@ TEST(SequenceEditsThreads, ReachAPlayerAtOnce) {
       ASSERT_GE(events.size(), heard);
       heard = events.size();
       ASSERT_TRUE(heard == 0 || events.back().Time() == heard - 1);
-      ASSERT_GE(sequence.PlayedMaps()->tempo.SecondsOf(60), 30);
+      const RealTime realTime;
+      const bool hasTempo =
+          sequence.PlayedMaps()->tempo.SecondsOf(60) >= 30 && sequence.Maps()->tempo.SecondsOf(60) >= 30;
+      ASSERT_TRUE(hasTempo);
     }
   });
   for (int i = 0; i < kNotes; ++i) {
     Music::AddNote(track, i, 60);
-    if (i % 1000 == 0) {
-      music.Notes({0});
+    if (i % 1000 == 0) music.Notes({0});
+    if (i % 10 == 0) {
       EXPECT_EQ(MusicTrackNewExtendedTempoEvent(music.Tempo(), i, 60), 0);
     }
   }

@@ -373,4 +373,21 @@ TEST_F(PlayerThreads, PreparationsMeetMutedTracks) {
   preparer.join();
 }
 
+TEST_F(PlayerThreads, MeetAGraphThatCloses) {
+  Music::AddNote(mMusic.Notes({}), 0, 60, 1e6);
+  std::atomic<bool> isDone{false};
+  std::thread closer([&] {
+    while (!isDone) {
+      AUGraphClose(mGraph);
+      AUGraphOpen(mGraph);
+    }
+  });
+  for (int i = 0; i < 500; ++i) {
+    MusicPlayerPreroll(mPlayer);
+    EXPECT_EQ(MusicPlayerSetTime(mPlayer, i % 3), 0);
+  }
+  isDone = true;
+  closer.join();
+}
+
 }  // namespace

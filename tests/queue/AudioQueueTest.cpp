@@ -20,6 +20,7 @@
 #include "platform/runtime/QLRef.h"
 #include "queue/AQClientMgr.h"
 #include "support/Files.h"
+#include "support/GoingListeners.h"
 #include "support/Peer.h"
 #include "support/ToyCodec.h"
 #include "utility/MediaServer.h"
@@ -430,6 +431,27 @@ TEST_P(AudioQueueThreads, QueuesComeAndGoWhileOthersPlay) {
     });
   }
   for (auto& thread : threads) thread.join();
+}
+
+TEST_P(AudioQueueThreads, RemovedListenersAreInNoCall) {
+  TestQueue queue;
+  queue.then = [&queue](AudioQueueBufferRef buffer) { queue.Enqueue(buffer); };
+  for (int buffer = 0; buffer < 2; ++buffer) EXPECT_EQ(queue.Enqueue(queue.NewBuffer()), 0);
+  std::atomic<bool> isDone{false};
+  std::thread player([&] {
+    while (!isDone) {
+      EXPECT_EQ(AudioQueueStart(queue.ref, nullptr), 0);
+      EXPECT_EQ(AudioQueueStop(queue.ref, true), 0);
+    }
+  });
+  constexpr AudioQueuePropertyListenerProc listener = [](void* calls, AudioQueueRef, UInt32) { CountCall(calls); };
+  RemoveDuringCalls(
+      [&](void* calls) { return AudioQueueAddPropertyListener(queue.ref, kQueueProperty_IsRunning, listener, calls); },
+      [&](void* calls) {
+        return AudioQueueRemovePropertyListener(queue.ref, kQueueProperty_IsRunning, listener, calls);
+      });
+  isDone = true;
+  player.join();
 }
 
 }  // namespace

@@ -1,10 +1,13 @@
 #include "Sonorix/AudioSession.h"
 
+#include <atomic>
 #include <iostream>
+#include <thread>
 
 #include "Quillon/Quillon.h"
 #include "platform/runtime/QLRef.h"
 #include "services/MediaServerProcess.h"
+#include "support/GoingListeners.h"
 #include "utility/MediaServer.h"
 
 namespace {
@@ -132,6 +135,27 @@ TEST_F(AudioSession, TellsThoseWhoListen) {
   RunUntil([] { return false; }, 0.2);
   EXPECT_EQ(first.properties, (std::vector<std::pair<UInt32, UInt32>>{{kSessionProperty_Mode, 1}}));
   EXPECT_TRUE(second.properties.empty());  // the first one has removed it just before
+}
+
+using AudioSessionThreads = AudioSession;
+
+TEST_F(AudioSessionThreads, CallNoListenerThatWasRemoved) {
+  ASSERT_EQ(AudioSessionInitialize(nullptr, nullptr, nullptr, nullptr), 0);
+  constexpr AudioSessionPropertyListener listener = [](void* calls, UInt32, UInt32, const void*) { CountCall(calls); };
+  std::atomic<bool> isDone{false};
+  std::thread owner([&] {
+    RemoveDuringCalls(
+        [](void* calls) { return AudioSessionAddPropertyListener(kSessionProperty_Mode, listener, calls); },
+        [](void* calls) {
+          return AudioSessionRemovePropertyListenerWithUserData(kSessionProperty_Mode, listener, calls);
+        });
+    isDone = true;
+  });
+  for (UInt32 mode = 0; !isDone; ++mode) {
+    Set(kSessionProperty_Mode, mode % 2);
+    QLRunLoopRunInMode(nullptr, 0.001, true);
+  }
+  owner.join();
 }
 
 TEST_F(AudioSession, DoesNotTakeSilenceForSuccess) {

@@ -26,8 +26,6 @@ bool UsesHardwareCodec(AudioConverterRef converter) {
   return found;
 }
 
-SInt64 Round(Float64 frames) { return SaturateTo<SInt64>(std::floor(frames + 0.5)); }
-
 }  // namespace
 
 void ExtAudioFile::ConverterDisposer::operator()(AudioConverterRef converter) const {
@@ -114,10 +112,10 @@ void ExtAudioFile::UpdateInternals(UInt32 clientSideOfConverter) {
                  "get audio converter's maximum packet size");
     AudioFilePacketTableInfo info;
     if (mFileFormat.bitsPerChannel == 0 && GetFilePacketTable(info) == 0) {
-      mPrimingFrames = static_cast<UInt32>(Round(std::max(info.primingFrames, 0) * mDecodedRateFactor));
+      mPrimingFrames = static_cast<UInt32>(RoundFrames(std::max(info.primingFrames, 0) * mDecodedRateFactor));
       if (mFileFormat.formatID == kFormatID_MP3 && mPrimingOverride < 0) mPrimingFrames += kLayer3DecoderDelay;
-      mValidFrames =
-          Round(mDecodedRateFactor * mClientRateFactor * static_cast<Float64>(std::max<SInt64>(info.validFrames, 0)));
+      mValidFrames = RoundFrames(mDecodedRateFactor * mClientRateFactor *
+                                 static_cast<Float64>(std::max<SInt64>(info.validFrames, 0)));
     }
     EnableProfiling(mProfiling);
   }
@@ -265,7 +263,7 @@ SInt64 ExtAudioFile::GetNumberPackets() const {
 SInt64 ExtAudioFile::GetNumberFrames() const {
   AudioFilePacketTableInfo info;
   if (GetFileProperty(mFile, kFileProperty_PacketTableInfo, info) == 0) {
-    return Round(static_cast<Float64>(info.validFrames) * mDecodedRateFactor);
+    return RoundFrames(static_cast<Float64>(info.validFrames) * mDecodedRateFactor);
   }
   return GetNumberPackets() * mFileFormat.framesPerPacket - mPrimingFrames;
 }
@@ -302,7 +300,7 @@ void ExtAudioFile::EnableProfiling(bool on) {
 
 QLDictionaryRef ExtAudioFile::GetInstrumentation() const {
   HvQLDictionary dictionary;
-  dictionary.AddUInt32("ms in I/O", static_cast<UInt32>(Round(HvHostTimeBase::ToSeconds(mTimeInIO) * 1000)));
+  dictionary.AddUInt32("ms in I/O", static_cast<UInt32>(RoundFrames(HvHostTimeBase::ToSeconds(mTimeInIO) * 1000)));
   QLTypeRef converter = nullptr;
   if (mConverter && GetConverterProperty(mConverter.get(), kConverterInstrumentation, converter) == 0) {
     dictionary.AddQLType("converter", QLRef::Adopt(converter));

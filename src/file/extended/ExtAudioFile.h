@@ -1,13 +1,18 @@
 #pragma once
 
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <vector>
 
 #include "Sonorix/ExtAudioFile.h"
+#include "platform/Saturate.h"
 #include "utility/HvBufferList.h"
 #include "utility/OpaqueObject.h"
 #include "utility/PropertyTable.h"
+
+/// To the nearest one: where rates differ, a frame falls between others.
+inline SInt64 RoundFrames(Float64 frames) { return SaturateTo<SInt64>(std::floor(frames + 0.5)); }
 
 /// An audio file with the converter between what it holds and the linear PCM that the client wants. Without a client
 /// format, or when both are the same, there is no converter and packets pass as they are. A file is either read or

@@ -15,8 +15,6 @@ void SetByteSizes(AudioBufferList& list, UInt32 size) {
   for (AudioBuffer& buffer : Buffers(list)) buffer.dataByteSize = size;
 }
 
-SInt64 Round(Float64 frames) { return SaturateTo<SInt64>(std::floor(frames + 0.5)); }
-
 }  // namespace
 
 void ExtAudioFileReader::Open(QLURLRef url) {
@@ -56,12 +54,12 @@ void ExtAudioFileReader::SetFilePacketTable(const AudioFilePacketTableInfo& info
 }
 
 SInt64 ExtAudioFileReader::ClientFrames(SInt64 decodedFrames) const {
-  return Round(static_cast<Float64>(decodedFrames) * mClientRateFactor);
+  return RoundFrames(static_cast<Float64>(decodedFrames) * mClientRateFactor);
 }
 
 SInt64 ExtAudioFileReader::FilePosition() const {
   const SInt64 clientFrames = mFramePosition - (mEndPosition - mValidFrames);
-  return Round(static_cast<Float64>(clientFrames) / mClientRateFactor);
+  return RoundFrames(static_cast<Float64>(clientFrames) / mClientRateFactor);
 }
 
 OSStatus ExtAudioFileReader::ReadInputProc(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData,

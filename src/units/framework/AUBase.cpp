@@ -35,6 +35,7 @@ void AUBase::PreDestructor() {
     DoCleanup();
   }
   mGate.WaitForPuller();
+  (void)mListeners->Remove([](const PropertyListener&) { return true; });
 }
 
 void AUBase::CreateElements() {
@@ -420,12 +421,12 @@ QLStringRef AUBase::CopyClumpName(UInt32, UInt32, UInt32) { Throw(kUnitError_Inv
 // Listeners and notifications
 
 void AUBase::AddPropertyListener(UInt32 id, AudioUnitPropertyListener listener, void* clientData) {
-  mListeners.Add(PropertyListener{id, listener, clientData});
+  mListeners->Add(PropertyListener{id, listener, clientData});
 }
 
 OSStatus AUBase::RemovePropertyListener(UInt32 id, AudioUnitPropertyListener listener,
                                         std::optional<void*> clientData) {
-  return AwaitCalls(mListeners.Remove([&](const PropertyListener& other) {
+  return AwaitCalls(mListeners->Remove([&](const PropertyListener& other) {
     return other.id == id && other.procedure == listener && clientData.value_or(other.clientData) == other.clientData;
   }));
 }
@@ -441,16 +442,15 @@ void AUBase::PropertyChanged(UInt32 id, UInt32 scope, UInt32 element) {
   if (changes) {
     changes->Add(*this, change);
   } else {
-    TellListeners(change);
+    TellListeners(*mListeners, GetComponentInstance(), change);
   }
 }
 
-void AUBase::TellListeners(const PropertyChange& change) {
-  mListeners.Call([&](const PropertyListener& listener) { return listener.id == change.id; },
-                  [&](const PropertyListener& listener) {
-                    listener.procedure(listener.clientData, GetComponentInstance(), change.id, change.scope,
-                                       change.element);
-                  });
+void AUBase::TellListeners(const PropertyListeners& listeners, AudioUnit unit, const PropertyChange& change) {
+  listeners.Call([&](const PropertyListener& listener) { return listener.id == change.id; },
+                 [&](const PropertyListener& listener) {
+                   listener.procedure(listener.clientData, unit, change.id, change.scope, change.element);
+                 });
 }
 
 void AUBase::SetRenderNotification(AURenderCallback procedure, void* clientData) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <memory_resource>
 #include <optional>
 #include <span>
@@ -53,18 +54,28 @@ class AUBase : public ComponentBase {
     UInt32 scope;
     UInt32 element;
   };
+  struct PropertyListener {
+    UInt32 id;
+    AudioUnitPropertyListener procedure;
+    void* clientData;
+  };
+  using PropertyListeners = ListenerList<PropertyListener>;
   /// What one call has changed, of one or more units. A few changes take no memory: the call may come from a render.
   class Changes {
    public:
     Changes() { mList.reserve(kFew); }
-    void Add(AUBase& unit, const PropertyChange& change) { mList.push_back({&unit, change}); }
+    void Add(AUBase& unit, const PropertyChange& change) {
+      mList.push_back({unit.mListeners, unit.GetComponentInstance(), change});
+    }
+    /// A listener may dispose of its unit: then nobody hears of the unit's other changes.
     void Tell() const {
-      for (const auto& [unit, change] : mList) unit->TellListeners(change);
+      for (const auto& [listeners, unit, change] : mList) TellListeners(*listeners, unit, change);
     }
 
    private:
     struct ChangeOfUnit {
-      AUBase* unit;
+      std::shared_ptr<const PropertyListeners> listeners;
+      AudioUnit unit;
       PropertyChange change;
     };
     static constexpr size_t kFew = 20;
@@ -103,7 +114,6 @@ class AUBase : public ComponentBase {
     const RenderGate::Turn mTurn;
     Changes** mChangesOfCall = nullptr;
   };
-  void TellListeners(const PropertyChange& change);
   /// The object behind a handle; null for a unit that is not built on this class.
   static AUBase* Find(AudioUnit unit);
 
@@ -284,11 +294,6 @@ class AUBase : public ComponentBase {
  private:
   friend class AUScope;
 
-  struct PropertyListener {
-    UInt32 id;
-    AudioUnitPropertyListener procedure;
-    void* clientData;
-  };
   struct RenderNotification {
     AURenderCallback procedure;
     void* clientData;
@@ -320,6 +325,7 @@ class AUBase : public ComponentBase {
   const AUParameterRow& FindParameterRow(UInt32 scope, UInt32 id) const;
   Float32 MaximumOf(const AUParameterRow& row);
   void SetPreset(SInt32 number, QLStringRef name);
+  static void TellListeners(const PropertyListeners& listeners, AudioUnit unit, const PropertyChange& change);
 
   HvMutex* mLock = nullptr;
   RenderGate mGate;
@@ -344,7 +350,7 @@ class AUBase : public ComponentBase {
     QLRef name;
   };
   Copied<PresentPreset> mPreset;
-  ListenerList<PropertyListener> mListeners;
+  const std::shared_ptr<PropertyListeners> mListeners = std::make_shared<PropertyListeners>();
   Changes* mChanges = nullptr;          // of the call whose turn it is
   Changes* mChangesInRender = nullptr;  // of the call from inside the unit's render
   Published<std::vector<RenderNotification>> mNotifications;

@@ -231,3 +231,11 @@ void AUGraphRetain(AUGraph ref) {
 void AUGraphRelease(AUGraph ref) {
   if (AudioUnitGraph* graph = AudioUnitGraph::FromRef(ref)) graph->Release();
 }
+
+AUGraphUse::AUGraphUse(AUGraph graph) : mGraph(graph) {
+  if (AudioUnitGraph* used = AudioUnitGraph::FromRef(mGraph)) used->BeginUse();
+}
+
+AUGraphUse::~AUGraphUse() {
+  if (AudioUnitGraph* used = AudioUnitGraph::FromRef(mGraph)) used->EndUse();
+}

@@ -121,6 +121,7 @@ OSStatus AudioUnitGraph::TakeOut(AUNode node) {
 
 /// Whoever renders the output unit may read the buffers of a removed one until the next cycle begins.
 void AudioUnitGraph::DisposeOfRemovedNodes() {
+  if (mUses != 0) return;
   std::erase_if(mRemovedNodes, [&](const RemovedNode& removed) { return !IsRunning() || removed.cycle != mCycle; });
 }
 

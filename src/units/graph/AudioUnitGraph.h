@@ -73,6 +73,12 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   void Retain() { ++mHolders; }
   void Release() { --mHolders; }
   bool IsHeld() const { return mHolders > 0; }
+  /// Until the end of the use no unit is disposed of. One that another thread disposes of just now is gone afterwards.
+  void BeginUse() {
+    ++mUses;
+    Locked([] { return kNoError; });
+  }
+  void EndUse() { --mUses; }
   /// Whether this thread is rendering one of the units: then none can be disposed of. Under the lock.
   bool IsInsideRender() const { return std::ranges::any_of(mNodes, &Node::IsInsideRender); }
 
@@ -104,6 +110,7 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   Node* OutputNode() const;
   OSStatus StartOutput(AudioUnit output);
   void StopForGood();
+  bool AwaitUses();
   OSStatus Unhook(AudioUnit output);
   OSStatus ReadSampleRate(AudioUnit output);
 
@@ -129,6 +136,7 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   std::atomic<bool> mIsInitialized{false};
   std::atomic<SInt32> mStarts{0};
   std::atomic<SInt32> mHolders{0};
+  std::atomic<SInt32> mUses{0};
 
   std::atomic<bool> mUpdateIsDue{false};  // the render thread shall make the pending edits
   std::atomic<ThreadID> mRenderThread{0};

@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <chrono>
 #include <ranges>
+#include <thread>
 
 #include "units/graph/AudioUnitGraph.h"
 #include "utility/HvHostTimeBase.h"
@@ -34,12 +36,23 @@ OSStatus AudioUnitGraph::Open() {
 }
 
 OSStatus AudioUnitGraph::Close() {
-  if (IsInsideRender()) return kUnitError_CannotDoInCurrentContext;
+  if (IsInsideRender() || !AwaitUses()) return kUnitError_CannotDoInCurrentContext;
   StopForGood();
   if (Node* output = OutputNode()) output->Close();  // its last cycle may still pull the others
   for (const auto& node : mNodes) node->Close();
   mIsOpen = false;
   return kNoError;
+}
+
+/// Without the lock, which a user may need. False after half a second, or at once inside a render.
+bool AudioUnitGraph::AwaitUses() {
+  constexpr int kTries = 250;
+  for (int tries = 0; mUses != 0; ++tries) {
+    if (tries == kTries || RenderGate::IsInsideAnyRender()) return false;
+    const HvMutex::Unlocker rest(mLock);
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+  return true;
 }
 
 OSStatus AudioUnitGraph::Initialize() {

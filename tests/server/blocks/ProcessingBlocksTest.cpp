@@ -1,18 +1,21 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <iostream>
 #include <memory>
 #include <optional>
 #include <sstream>
+#include <thread>
 
 #include "Quillon/Quillon.h"
 #include "Sonorix/AudioQueueServer.h"
 #include "platform/runloop/RunLoop.h"
 #include "server/blocks/AUProcessingBlock.h"
 #include "support/Files.h"
+#include "support/GoingListeners.h"
 #include "support/Peer.h"
 
 using testing::ElementsAre;
@@ -248,6 +251,23 @@ TEST_F(ProcessingBlocksThreads, TellThoseWhoListen) {
   server->Hear();
   last.Wait(1);
   EXPECT_THAT(last.properties, ElementsAre(kAUPBProperty_Units));
+}
+
+TEST_F(ProcessingBlocksThreads, CallNoListenerThatWasRemoved) {
+  constexpr AUPBPropertyListener listener = [](void* calls, AUPBRef, UInt32) { CountCall(calls); };
+  std::atomic<bool> isDone{false};
+  std::thread owner([&] {
+    RemoveDuringCalls(
+        [&](void* calls) { return AUPBAddPropertyListener(block, kAUPBProperty_Units, listener, calls); },
+        [&](void* calls) { return AUPBRemovePropertyListener(block, kAUPBProperty_Units, listener, calls); });
+    isDone = true;
+  });
+  while (!isDone) {
+    server->Tell("change 20");
+    server->Hear();
+    RunLoop::Main()->Run(RunLoop::kDefaultMode, 0.01, true);
+  }
+  owner.join();
 }
 
 /// A program that is its own media server. The address sanitizer sees what it does not release.

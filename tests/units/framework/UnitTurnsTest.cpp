@@ -305,4 +305,19 @@ TEST(UnitTurnsThreads, ListenersMayWaitForOtherCallers) {
   EXPECT_THAT(heard.rates, ElementsAre(48000, 32000));
 }
 
+TEST(UnitTurnsThreads, ListenersMayDisposeOfTheUnit) {
+  const Unit source = OpenRelay(Ones);
+  ASSERT_EQ(source.Set(kUnitProperty_SampleRate, 48000.0, kUnitScope_Output), 0);
+  std::optional<Unit> unit = OpenUnit<Relay>();
+  constexpr AudioUnitPropertyListener dispose = [](void* owner, AudioUnit, UInt32, UInt32, UInt32) {
+    static_cast<std::optional<Unit>*>(owner)->reset();
+  };
+  constexpr AudioUnitPropertyListener late = [](void*, AudioUnit, UInt32, UInt32, UInt32) { ADD_FAILURE(); };
+  ASSERT_EQ(AudioUnitAddPropertyListener(*unit, kUnitProperty_StreamFormat, dispose, &unit), 0);
+  ASSERT_EQ(AudioUnitAddPropertyListener(*unit, kUnitProperty_Connection, late, nullptr), 0);
+  // Changes the format and then the connection.
+  EXPECT_EQ(unit->Set(kUnitProperty_Connection, AudioUnitConnection{source, 0, 0}, kUnitScope_Input), 0);
+  EXPECT_FALSE(unit);
+}
+
 }  // namespace

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <cstring>
@@ -69,6 +70,12 @@ Signal Play(AudioUnit unit) {
   return std::move(samples[0]);
 }
 
+Float64 Decibels(std::span<const Float32> signal) {
+  Float64 sum = 0;
+  for (const Float32 sample : signal) sum += sample * sample;
+  return 10 * std::log10(sum / static_cast<Float64>(signal.size()));
+}
+
 TEST(RealBankTest, InstrumentsAreAsHighAsElsewhere) {
   const TemporaryFolder folder;
   const QLRef bank = QLRef::Adopt(QLURLCreateWithFilePath(kBank, false));
@@ -81,6 +88,23 @@ TEST(RealBankTest, InstrumentsAreAsHighAsElsewhere) {
     const auto steady = [](const Signal& signal) { return std::span(signal).subspan(kRate / 4, kRate / 2); };
     EXPECT_NEAR(1200 * std::log2(Pitch(steady(ours)) / Pitch(steady(theirs))), 0, 5) << "program " << int{program};
   }
+}
+
+/// Organ, strings, brass, saxophone, clarinet and flute, 0.8 s into a note. One player may be louder throughout.
+TEST(RealBankTest, HeldNotesAreAsLoudAsElsewhere) {
+  const TemporaryFolder folder;
+  const QLRef bank = QLRef::Adopt(QLURLCreateWithFilePath(kBank, false));
+  const Unit unit = OpenBuiltInUnit(kComponentType_MusicDevice, kUnitSubtype_Sampler);
+  ASSERT_EQ(unit.Set(kUnitProperty_MaximumFramesPerSlice, UInt32{kRate}), 0);
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  std::vector<Float64> differences;
+  for (const UInt8 program : {16, 48, 61, 66, 71, 73}) {
+    ASSERT_EQ(unit.Set(kSamplerProperty_BankPreset, AUSamplerBankPreset{bank, 0x79, 0, program}), 0);
+    const auto late = [](const Signal& signal) { return std::span(signal).subspan(kRate * 7 / 10, kRate / 5); };
+    differences.push_back(Decibels(late(Play(unit))) - Decibels(late(PlayElsewhere(folder, program))));
+  }
+  const auto [least, most] = std::ranges::minmax(differences);
+  EXPECT_LT(most - least, 2) << testing::PrintToString(differences);
 }
 
 }  // namespace
