@@ -178,9 +178,8 @@ std::vector<std::shared_ptr<AudioQueueOwner>> AQServer::QueuesFrom(SInt32 proces
 void AQServer::RunAfter(Float64 seconds, std::function<void()> work) {
   const std::lock_guard lock(mWorkLock);
   const UInt64 due = HvHostTimeBase::GetCurrentTime() + HvHostTimeBase::FromSeconds(seconds);
-  if (mWork.emplace(due, std::move(work)) == mWork.begin()) {
-    mWorkTimer->SetNextFireDate(QLAbsoluteTimeGetCurrent() + seconds);
-  }
+  const auto added = mWork.emplace(due, std::move(work));
+  if (added == mWork.begin()) mWorkTimer->SetNextFireDate(QLAbsoluteTimeGetCurrent() + seconds);
 }
 
 void AQServer::RunDueWork() {

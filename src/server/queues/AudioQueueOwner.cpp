@@ -83,7 +83,10 @@ void AudioQueueOwner::RunLater(Float64 seconds, Work work) {
   if (seconds == 0) {
     dispatch_async(HvListenerProxy::GetSerialHighPriorityQueue(), std::move(run));
   } else if (const auto server = AQServer::Instance()) {
-    server->RunAfter(seconds, std::move(run));
+    // The queue may be busy for long, which the server's thread does not wait for.
+    server->RunAfter(seconds, [run = std::move(run)] {
+      dispatch_async(dispatch_get_global_queue(DispatchPriority::kDefault), run);
+    });
   }
 }
 

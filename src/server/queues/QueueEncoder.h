@@ -19,9 +19,13 @@ class QueueEncoder {
   /// The next frame is the first one of a recording.
   void Restart();
   /// The recording pauses at that queue time. What was recorded before keeps its host time.
-  void NotePause(SInt64 position) { mPauses.push_back(TimeAt(position)); }
+  void NotePause(SInt64 position) {
+    if (mPauses.size() < kMostPauses) mPauses.push_back(TimeAt(position));
+  }
 
  private:
+  static constexpr size_t kMostPauses = 1024;  // with nothing to record into, they would add up
+
   struct Pass {
     UInt32 packets = 0;
     OSStatus status = 0;

@@ -238,7 +238,8 @@ OSStatus HandleDeviceGetNearestStartTime(QueueAccessor queue, const DeviceGetNea
   return kNoError;
 }
 
-OSStatus HandleSetOfflineRenderFormat(QueueAccessor queue, const SetOfflineRenderFormat::In& in, ByteSpan layout) {
+OSStatus HandleSetOfflineRenderFormat(PatientQueueAccessor queue, const SetOfflineRenderFormat::In& in,
+                                      ByteSpan layout) {
   std::optional<AudioQueueObject::OfflineFormat> format;
   if (in.hasFormat) format = {in.format, LayoutFromMessage(layout)};
   queue->SetOfflineRender(std::move(format), nullptr);

@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <cmath>
 #include <limits>
 
@@ -211,6 +213,25 @@ TEST_F(Parameters, NothingCutsTheWave) {
     }
   }
   stage.node.RemoveIOClient(other);
+}
+
+/// Where applications are slow, a cycle lasts so long that most stops come in the midst of one.
+TEST_F(Parameters, FadesOutFromTheMidstOfACycle) {
+  stage.device.SetBufferFrames(32);
+  stage.device.Step(kSettled);
+  std::atomic<bool> isInCycle = false, isSilent = false;
+  player.onCycle = [&](UInt32) {
+    isInCycle = true;
+    while (!isSilent && AQMEIOUnit::CountWaitingThreads() == 0) usleep(100);
+  };
+  stage.device.StepUntilReturned([&] {
+    while (!isInCycle) usleep(100);
+    stage.node.SetSilent(player, true);
+    stage.node.AwaitSilence(player);
+    isSilent = true;
+  });
+  player.onCycle = nullptr;
+  EXPECT_NEAR(Heard(1).first, 0, 0.01);
 }
 
 TEST_F(Parameters, WaitingChangesAreLimited) {

@@ -4,6 +4,7 @@
 
 #include "QueueServerRig.h"
 #include "Quillon/Quillon.h"
+#include "Sonorix/MixerEngine.h"
 #include "support/ToyCodec.h"
 
 using testing::Each;
@@ -49,6 +50,22 @@ TEST_F(QueueServerRig, GoesOnAfterAPauseWithTheNextSample) {
   const auto start = static_cast<size_t>(found - heard.begin()) - kGlide;
   EXPECT_THAT(Part(heard, 0, start), Each(0));
   EXPECT_THAT(Part(heard, start, 2 * 100), testing::Contains(testing::Ne(0)));
+}
+
+TEST_F(QueueServerRig, LetsGoOfItsDeviceWhenAPauseIsLong) {
+  PlayerQueue queue;
+  queue.Enqueue(Samples(2 * 40000, 1000));
+  const UInt32 milliseconds = 1;
+  EXPECT_EQ(AudioQueueSetProperty(queue.ref, kQueueProperty_PauseTimeout, &milliseconds, sizeof milliseconds), 0);
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+  EXPECT_EQ(device.StepUntilReturned([&] { return AudioQueuePause(queue.ref); }), 0);
+  EXPECT_TRUE(Eventually([&] {
+    AQMEStopFreewheeling();  // of devices that nobody uses
+    return !device.IsRunning();
+  }));
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+  device.Step(20);
+  EXPECT_EQ(device.Output<SInt16>().back(), 1000);
 }
 
 /// Alone a queue is heard past the mixers, which take it over for a glide. Some cycles are shorter than one.
@@ -380,6 +397,39 @@ TEST_F(QueueServerThreads, AnswersWhileSomebodyStarts) {
     EXPECT_EQ(asker.Hear(), "answered");
   }
   EXPECT_EQ(device.StepUntilReturned([&] { return player.Hear(); }), "plays");
+}
+
+/// Pauses and goes on when it is told to.
+PEER(Resumer) {
+  PlayerQueue queue;
+  const UInt32 milliseconds = std::stoi(argument);
+  AudioQueueSetProperty(queue.ref, kQueueProperty_PauseTimeout, &milliseconds, sizeof milliseconds);
+  queue.Enqueue(Samples(2 * 44100 * 20, 0));
+  if (AudioQueueStart(queue.ref, nullptr) != 0 || AudioQueuePause(queue.ref) != 0) return 1;
+  puts("paused");
+  fflush(stdout);
+  getchar();
+  if (AudioQueueStart(queue.ref, nullptr) != 0) return 1;
+  puts("plays");
+  fflush(stdout);
+  pause();
+  return 0;
+}
+
+/// The time-out of the pause comes while the queue waits for a cycle to go on.
+TEST_F(QueueServerThreads, AnswersWhileAPauseEnds) {
+  constexpr std::chrono::milliseconds kTimeout(400);
+  Peer asker("Asker");
+  ASSERT_EQ(asker.Hear(), "ready");
+  Peer resumer("Resumer", std::to_string(kTimeout.count()));
+  ASSERT_EQ(device.StepUntilReturned([&] { return resumer.Hear(); }), "paused");
+  const auto end = std::chrono::steady_clock::now() + kTimeout + kTimeout / 2;
+  resumer.Tell("");
+  while (std::chrono::steady_clock::now() < end) {
+    asker.Tell("");
+    EXPECT_EQ(asker.Hear(), "answered");
+  }
+  EXPECT_EQ(device.StepUntilReturned([&] { return resumer.Hear(); }), "plays");
 }
 
 TEST_F(QueueServerThreads, AnswersWhileTheQueuesOfTheDeadEnd) {

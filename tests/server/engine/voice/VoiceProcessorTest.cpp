@@ -216,22 +216,22 @@ TEST(VoiceDownlink, ComesAndGoesWithoutAClick) {
     ASSERT_EQ(stage.Start(music), 0);
     stage.device.Step(20);
 
-    constexpr int kMusic = 12000, kBehind = 2134, kBoth = 22000;
+    constexpr int kMusic = 12000, kBehind = 2134, kCall = kMusic + kBehind, kBoth = 22000;
     const struct {
       const char* name;
       std::function<void()> change;
       int least, most;  // of the loudest sample, once it has glided there
     } kSteps[] = {
         {"added", [&] { stage.node.AddIOClient(voice); }, kMusic - 50, kMusic + 50},
-        {"started", [&] { stage.Start(voice); }, kMusic, kMusic + kBehind},
+        {"started", [&] { stage.Start(voice); }, kCall - 1000, kCall},
         {"muted", [&] { stage.Set(voice, kQueueParameter_ProcessMute, 0); }, kBehind - 20, kBehind + 20},
-        {"heard", [&] { stage.Set(voice, kQueueParameter_ProcessMute, 1); }, kMusic, kMusic + kBehind},
+        {"heard", [&] { stage.Set(voice, kQueueParameter_ProcessMute, 1); }, kCall - 1000, kCall},
         {"beside", [&] { stage.Set(voice, kQueueParameter_Ducking, 0); }, kBoth - 3000, kBoth + 2000},
-        {"in front", [&] { stage.Set(voice, kQueueParameter_Ducking, 0.75f); }, kMusic, kMusic + kBehind},
+        {"in front", [&] { stage.Set(voice, kQueueParameter_Ducking, 0.75f); }, kCall - 1000, kCall},
         {"faded", [&] { stage.Set(voice, kQueueParameter_FadeVolume, 0); }, kBehind - 20, kBehind + 20},
-        {"back", [&] { stage.Set(voice, kQueueParameter_FadeVolume, 1); }, kMusic, kMusic + kBehind},
+        {"back", [&] { stage.Set(voice, kQueueParameter_FadeVolume, 1); }, kCall - 1000, kCall},
         {"stopped", [&] { stage.Stop(voice, true); }, kMusic - 50, kMusic + 50},
-        {"started anew", [&] { stage.Start(voice); }, kMusic, kMusic + kBehind},
+        {"started anew", [&] { stage.Start(voice); }, kCall - 1000, kCall},
         {"stopped and removed", [&] { stage.Stop(voice, true), stage.node.RemoveIOClient(voice); }, kMusic - 50,
          kMusic + 50},
     };
