@@ -93,9 +93,9 @@ enum {
   kConverterError_Unspecified = 0x77686174,           /* 'what' */
 
   /* Of converters that work in the media server. */
-  kConverterError_NotPermitted = 0x7065726D,   /* 'perm': the program may not use the codec */
-  kConverterError_HardwareInUse = 0x68776975,  /* 'hwiu': another program has the hardware now */
-  kConverterError_ServerDied = 0x64696564,     /* 'died': make a new converter */
+  kConverterError_NotPermitted = 0x7065726D,    /* 'perm': the program may not use the codec */
+  kConverterError_HardwareInUse = 0x68776975,   /* 'hwiu': another program has the hardware now */
+  kConverterError_ServerDied = 0x64696564,      /* 'died': make a new converter */
   kConverterError_WrongBufferCount = 0x216E6266 /* '!nbf': of the input */
 };
 

@@ -21,8 +21,8 @@ struct SRCFilter {
 
   SRCFilter(UInt32 inputRate, UInt32 outputRate, UInt32 taps);
 
-  UInt32 rowLength;                // the taps, filled up with zeros to what the kernels take
-  hwy::AlignedFreeUniquePtr<SInt16[]> rows;        // the first phases' rows, then as many again as a block needs
-  std::vector<UInt32> positions;   // of each row's first input frame, from that of the first row
-  std::vector<UInt16> rowOfPhase;  // where a stream starts that is so many parts after an input frame
+  UInt32 rowLength;                          // the taps, filled up with zeros to what the kernels take
+  hwy::AlignedFreeUniquePtr<SInt16[]> rows;  // the first phases' rows, then as many again as a block needs
+  std::vector<UInt32> positions;             // of each row's first input frame, from that of the first row
+  std::vector<UInt16> rowOfPhase;            // where a stream starts that is so many parts after an input frame
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "kernels/Volume.h"
 #include "server/engine/AQIONode.h"
 #include "server/engine/AQMEIOUnit.h"
@@ -213,6 +215,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
 
   std::vector<AQIONodeClient*> mClients;
   UInt32 mRunningClients = 0;
+  std::optional<UInt32> mStandsStillAt;  // the cycle after which none came to a fade
   std::unique_ptr<VoicePath> mVoicePath;
   std::atomic<VoicePath*> mVoicePathForCycles{nullptr};
   AudioInputManager mInputManager;

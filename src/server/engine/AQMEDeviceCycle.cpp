@@ -221,10 +221,11 @@ void AQMEDevice::AwaitSilence(AQIONodeClient& client) {
   // Without the lock, others may stop the client or add it anew.
   for (const MixerChannel* channel = ChannelOf(client); channel && channel->IsFadingOut();
        channel = ChannelOf(client)) {
+    if (mStandsStillAt == GetIOCycleNumber()) return;  // somebody has waited already
     if (AwaitIOCycle(true)) {
       end = HostTimeAfter(kLongestGap);
     } else if (HvHostTimeBase::GetCurrentTime() >= end) {
-      return;
+      mStandsStillAt = GetIOCycleNumber();
     }
   }
 }

@@ -1,8 +1,8 @@
 #include <condition_variable>
 #include <thread>
 
-#include "server/engine/Clients.h"
 #include "server/engine/AQMERouteMonitor.h"
+#include "server/engine/Clients.h"
 
 namespace {
 
