@@ -50,8 +50,10 @@ void AQAC3IONode::IO_AdaptToDevice(UInt32) {
   mIOUnit->FetchStreamFormats();
   HvStreamBasicDescription format;
   const OSStatus status = mIOUnit->GetIOFormat(false, kStream_PassThrough, format);
-  GetHardwareValue(GetRealAudioDeviceID(), kDevice_SampleRate, mDeviceSampleRate);
-  mTracker.SetSampleRate(mDeviceSampleRate);
+  Float64 rate = mDeviceSampleRate;
+  GetHardwareValue(GetRealAudioDeviceID(), kDevice_SampleRate, rate);
+  mDeviceSampleRate = rate;
+  mTracker.SetSampleRate(rate);
   if (status != kNoError) return;
   mIOUnit->SetClientFormat(false, kStream_PassThrough, format);
   mIOUnit->ConnectClientToStream(*this, false, kStream_PassThrough);

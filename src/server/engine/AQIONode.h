@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "Sonorix/AudioUnit.h"
 #include "platform/runtime/QLRef.h"
 #include "server/engine/AQIONodeClient.h"
@@ -100,5 +102,5 @@ class AQIONode {
 
  protected:
   const UInt32 mDeviceID;
-  Float64 mDeviceSampleRate = 0;
+  std::atomic<Float64> mDeviceSampleRate{0};
 };

@@ -108,12 +108,14 @@ void AQMEDevice::IO_AdaptToDevice(UInt32 generation) {
       direction.deviceFormat = {};
       mIOUnit->GetIOFormat(isInput, kStream_Main, direction.deviceFormat, &direction.isHighQuality);
     }
-    GetHardwareValue(GetRealAudioDeviceID(), kDevice_SampleRate, mDeviceSampleRate);
-    if (IsOffline()) mDeviceSampleRate = mOutput.deviceFormat.sampleRate;
-    if (!(mDeviceSampleRate > 0)) {
+    Float64 rate = oldRate;
+    GetHardwareValue(GetRealAudioDeviceID(), kDevice_SampleRate, rate);
+    if (IsOffline()) rate = mOutput.deviceFormat.sampleRate;
+    if (!(rate > 0)) {
       LogEngine(4, "audio device's sample rate is 0; forcing to 44100");
-      mDeviceSampleRate = kUsualRate;
+      rate = kUsualRate;
     }
+    mDeviceSampleRate = rate;
     mOutput.tracker.SetSampleRate(mDeviceSampleRate);
     mInput.tracker.SetSampleRate(mDeviceSampleRate);
 

@@ -189,7 +189,7 @@ OSStatus AQMEDevice::GetAudioObjectPropertySize(UInt32 object, const AudioObject
 void AQMEDevice::DebugPrint(FILE* file) {
   const HvMutex::Locker lock(Mutex());
   std::fprintf(file, "AQMEDevice @ %p: device 0x%x, %g Hz, %d running\n", static_cast<void*>(this), mDeviceID,
-               mDeviceSampleRate, static_cast<int>(mRunningClients));
+               mDeviceSampleRate.load(), static_cast<int>(mRunningClients));
   mIOUnit->DebugPrint(file);
   for (const auto& graph : mGraphs) graph->DebugPrint(file);
   mInputManager.DebugPrint(file);

@@ -37,7 +37,7 @@ TEST(DispatchThreads, ALostReaderEndsNoProgram) {
     error = write(ends[1], "", 1) < 0 ? errno : -1;
     dispatch_semaphore_signal(ended);
   });
-  dispatch_semaphore_wait(ended, UINT64_MAX);
+  dispatch_semaphore_wait(ended);
   EXPECT_EQ(error, EPIPE);
   close(ends[1]);
 }
