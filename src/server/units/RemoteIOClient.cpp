@@ -98,7 +98,7 @@ class RemoteIOClient::IONodeClient final : public AQIONodeClient {
 
   SharedAudioBuffer buffer;
   std::atomic<bool> isBypassed{false};
-  UInt32 sequence = 0;  // of compressed input: the I/O thread's own
+  std::atomic<UInt32> sequence{0};  // of compressed input
 
  private:
   void CreateBuffer() {
