@@ -55,6 +55,9 @@ class AQIONode {
   /// Returns when a player that is fading out is not heard any more. Gives up the node's lock meanwhile.
   virtual void AwaitSilence(AQIONodeClient&) {}
 
+  /// Whether calls would wait for another thread's, which may be starting the device.
+  virtual bool IsBusy() { return false; }
+
   /// Stops a device that runs on although nobody plays.
   virtual void StopFreewheeling() = 0;
   virtual OSStatus SilenceOutput(int processID, UInt32 silence) = 0;

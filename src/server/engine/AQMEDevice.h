@@ -49,6 +49,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   bool AwaitIOCycle(bool oneCycleTimeout) override;
   void SetSilent(AQIONodeClient& client, bool isSilent) override;
   void AwaitSilence(AQIONodeClient& client) override;
+  bool IsBusy() override { return !HvMutex::Tryer(Mutex()).HasLock(); }
   void StopFreewheeling() override;
   OSStatus SilenceOutput(int processID, UInt32 silence) override;
   void BalanceChanged() override;

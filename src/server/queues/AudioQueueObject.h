@@ -41,6 +41,8 @@ class AudioQueueObject final : public AQIONodeClient,
   /// Ends it when what is enqueued has been played. True when that was at once.
   bool ScheduleDisposal();
   bool IsDisposing() const { return mIsDisposing; }
+  /// Whether requests may have to wait for the device.
+  bool HasBusyDevice() { return mConnection && Node().IsBusy(); }
 
   // States.
   QueueState State() const;

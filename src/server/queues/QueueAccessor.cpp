@@ -27,9 +27,10 @@ void QueueAccessor::Open(bool mayWait) {
     Throw(kMIG_TakesTime);  // as what the queue is doing
   }
   mQueue = mOwner->GetQueue();
-  if (mQueue && !mQueue->IsDisposing()) return;
+  const bool isOpen = mQueue && !mQueue->IsDisposing();
+  if (isOpen && (mayWait || !mQueue->HasBusyDevice())) return;
   Close();
-  Throw(kQueueError_Gone);
+  Throw(isOpen ? OSStatus{kMIG_TakesTime} : OSStatus{kQueueError_Gone});
 }
 
 void QueueAccessor::Close() {

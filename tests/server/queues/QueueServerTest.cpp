@@ -386,17 +386,39 @@ PEER(Asker) {
   return 0;
 }
 
-/// A start waits for a cycle, which does not come here before the others have been answered.
+/// Changes the volume of a queue that has its place at the device.
+PEER(Setter) {
+  PlayerQueue queue;
+  queue.Enqueue(Samples(2 * 44100, 0));
+  if (AudioQueuePrime(queue.ref, 0, nullptr) != 0) return 1;
+  puts("ready");
+  fflush(stdout);
+  getchar();
+  puts("sets");
+  fflush(stdout);
+  if (AudioQueueSetParameter(queue.ref, kQueueParameter_Volume, 0.5f) != 0) return 1;
+  puts("has set");
+  fflush(stdout);
+  pause();
+  return 0;
+}
+
+/// A start waits for a cycle, which does not come here before the others have been answered. Whoever needs the device
+/// that starts waits, too, but alone.
 TEST_F(QueueServerThreads, AnswersWhileSomebodyStarts) {
-  Peer asker("Asker");
+  Peer asker("Asker"), setter("Setter");
   ASSERT_EQ(asker.Hear(), "ready");
+  ASSERT_EQ(setter.Hear(), "ready");
   Peer player("Players", "1");
   ASSERT_TRUE(Eventually([&] { return device.IsRunning(); }));
+  setter.Tell("");
+  ASSERT_EQ(setter.Hear(), "sets");
   for (int i = 0; i < 3; ++i) {
     asker.Tell("");
     EXPECT_EQ(asker.Hear(), "answered");
   }
   EXPECT_EQ(device.StepUntilReturned([&] { return player.Hear(); }), "plays");
+  EXPECT_EQ(device.StepUntilReturned([&] { return setter.Hear(); }), "has set");
 }
 
 /// Pauses and goes on when it is told to.
