@@ -98,15 +98,19 @@ int main(int argc, char** argv) {
   Check(AudioQueueStart(queue, NULL), "record");
 
   const double secondsPerPacket = format.framesPerPacket / format.sampleRate;
-  while (!gInterrupted && recorder.status == 0) {
+  OSStatus status = 0; /* of the media server, which may end */
+  while (!gInterrupted && recorder.status == 0 && status == 0) {
     printf("\r%5.1f s, Ctrl-C ends", (double)recorder.packets * secondsPerPacket);
     fflush(stdout);
     usleep(100000);
+    UInt32 isRunning;
+    size = sizeof isRunning;
+    status = AudioQueueGetProperty(queue, kQueueProperty_IsRunning, &isRunning, &size);
   }
   recorder.isStopping = 1;
   AudioQueueStop(queue, 1); /* returns when all buffers are saved */
   AudioQueueDispose(queue, 1);
-  const OSStatus status = recorder.status;
+  if (status == 0) status = recorder.status;
   Check(AudioFileClose(recorder.file), "finish the file");
   printf("\r%s: %.1f seconds\n", argv[1], (double)recorder.packets * secondsPerPacket);
   Check(status, "record the rest");
