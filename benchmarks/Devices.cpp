@@ -3,7 +3,7 @@
 #include <ctime>
 
 #include "platform/hardware/HardwareSystem.h"
-#include "platform/hardware/SimulatedDriver.h"
+#include "support/SimulatedDriver.h"
 
 // What a cycle of 512 frames costs the device's thread beside the procedure, waiting not counted, in processor time.
 

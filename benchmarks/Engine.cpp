@@ -19,10 +19,10 @@ extern "C" {
 #include "Quillon/QLString.h"
 #include "Sonorix/AudioQueue.h"
 #include "Sonorix/AudioQueueServer.h"
-#include "platform/hardware/TestDevice.h"
 #include "platform/runtime/QLRef.h"
 #include "server/engine/AQMEDevice.h"
 #include "server/engine/HardwareValue.h"
+#include "support/TestDevice.h"
 
 namespace {
 

@@ -17,8 +17,8 @@
 
 #include "Sonorix/AudioQueue.h"
 #include "Sonorix/AudioQueueServer.h"
-#include "platform/hardware/TestDevice.h"
 #include "platform/threads/HostClock.h"
+#include "support/TestDevice.h"
 
 namespace {
 

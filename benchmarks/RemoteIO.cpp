@@ -17,7 +17,7 @@
 
 #include "Sonorix/AudioQueueServer.h"
 #include "Sonorix/AudioUnit.h"
-#include "platform/hardware/TestDevice.h"
+#include "support/TestDevice.h"
 
 namespace {
 

@@ -7,11 +7,11 @@
 #include "Sonorix/MixerEngine.h"
 #include "SteadySound.h"
 #include "platform/dispatch/Semaphore.h"
-#include "platform/hardware/TestDevice.h"
 #include "platform/ports/Notify.h"
 #include "platform/runtime/QLRef.h"
 #include "server/engine/HvListenerProxy.h"
 #include "support/Peer.h"
+#include "support/TestDevice.h"
 #include "utility/HvQLPreferences.h"
 
 /// The address sanitizer's: what has been allocated and not freed.

@@ -3,7 +3,7 @@
 #include "bitstreams/AC3Header.h"
 #include "bitstreams/ADTSPacket.h"
 #include "bitstreams/MPEGPacketParser.h"
-#include "file/formats/VBRHeaders.h"
+#include "file/VBRHeaders.h"
 #include "support/Damage.h"
 #include "support/Files.h"
 

@@ -6,7 +6,7 @@
 #include "Sonorix/AudioFormat.h"
 #include "file/AudioFileFormat.h"
 #include "file/DataFormats.h"
-#include "file/formats/SourceBitDepth.h"
+#include "file/SourceBitDepth.h"
 #include "file/stream/ChunkStream.h"
 #include "platform/Saturate.h"
 

@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "file/InfoDictionary.h"
+#include "file/SourceBitDepth.h"
 #include "file/formats/HVFAudioFile.h"
 #include "file/formats/MarkerList.h"
-#include "file/formats/SourceBitDepth.h"
 #include "format/FormatInformation.h"
 #include "utility/HvAudioChannelLayout.h"
 

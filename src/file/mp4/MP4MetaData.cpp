@@ -4,7 +4,7 @@
 
 #include "Sonorix/AudioFile.h"
 #include "file/InfoDictionary.h"
-#include "file/formats/VBRHeaders.h"
+#include "file/VBRHeaders.h"
 #include "file/mp4/boxes/MP4BoxWriter.h"
 #include "file/mp4/boxes/MP4HeaderBoxes.h"
 #include "id3/ID3TagBase.h"

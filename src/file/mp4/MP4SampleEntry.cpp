@@ -1,7 +1,7 @@
 #include "file/mp4/MP4SampleEntry.h"
 
 #include "bitstreams/AC3Header.h"
-#include "file/formats/SourceBitDepth.h"
+#include "file/SourceBitDepth.h"
 #include "file/mp4/boxes/MP4BoxWriter.h"
 #include "platform/Saturate.h"
 

@@ -13,6 +13,6 @@ bool IsMP4MagicCookie(UInt32 formatID, ByteSpan magicCookie);
 UInt32 MP4SampleEntryType(UInt32 formatID);
 
 /// The entry for the 'stsd' box. The cookie must have the right form. For the
-/// depth see file/formats/SourceBitDepth.h.
+/// depth see file/SourceBitDepth.h.
 std::vector<UInt8> MakeMP4SampleEntry(const AudioStreamBasicDescription& format, ByteSpan magicCookie,
                                       SInt32 sourceBitDepth);

@@ -4,9 +4,9 @@
 #include <numbers>
 
 #include "platform/Saturate.h"
+#include "units/dsp/BiquadCoefficients.h"
+#include "units/dsp/Biquad_8dot24.h"
 #include "units/effects/Audible.h"
-#include "units/effects/filters/BiquadCoefficients.h"
-#include "units/effects/filters/Biquad_8dot24.h"
 #include "units/framework/AUEffectBase.h"
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"

@@ -2,10 +2,10 @@
 #include <cmath>
 
 #include "platform/Saturate.h"
+#include "units/dsp/FeedbackDelayNetwork.h"
 #include "units/framework/AUBase.h"
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"
-#include "units/mixing/FeedbackDelayNetwork.h"
 
 namespace {
 

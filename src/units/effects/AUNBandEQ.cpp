@@ -5,7 +5,7 @@
 #include <numbers>
 
 #include "platform/Saturate.h"
-#include "units/effects/filters/IIRFilter.h"
+#include "units/dsp/IIRFilter.h"
 #include "units/framework/AUEffectBase.h"
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"

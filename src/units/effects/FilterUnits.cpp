@@ -2,8 +2,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "units/dsp/Biquad.h"
 #include "units/effects/Audible.h"
-#include "units/effects/filters/Biquad.h"
 #include "units/framework/AUEffectBase.h"
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"

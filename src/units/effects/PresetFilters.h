@@ -1,6 +1,6 @@
 #pragma once
 
-#include "units/effects/filters/BiquadCoefficients.h"
+#include "units/dsp/BiquadCoefficients.h"
 
 constexpr UInt32 kPresetFilters = 54;
 

@@ -5,8 +5,8 @@
 #include <cmath>
 #include <numbers>
 
-#include "units/effects/filters/BiquadCoefficients.h"
-#include "units/mixing/SampleMath.h"
+#include "units/dsp/BiquadCoefficients.h"
+#include "units/dsp/SampleMath.h"
 
 FeedbackDelayNetwork<SInt32> MixerReverb::MakeRoom(UInt32 room, Float64 sampleRate) {
   struct Times {

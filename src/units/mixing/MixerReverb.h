@@ -1,7 +1,7 @@
 #pragma once
 
-#include "units/effects/filters/Biquad_8dot24.h"
-#include "units/mixing/FeedbackDelayNetwork.h"
+#include "units/dsp/Biquad_8dot24.h"
+#include "units/dsp/FeedbackDelayNetwork.h"
 
 /// The echoes of a room that all inputs of a mixer share, and a filter behind them. Samples have 24 bits of fraction.
 class MixerReverb {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "units/effects/filters/Biquad_8dot24.h"
+#include "units/dsp/Biquad_8dot24.h"
 
 /// Darkens 16-bit sound as a wall does. Changes glide from slice to slice.
 class OcclusionFilter {

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "platform/Saturate.h"
-#include "units/mixing/SampleMath.h"
+#include "units/dsp/SampleMath.h"
 
 namespace {
 

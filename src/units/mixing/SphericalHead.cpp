@@ -6,7 +6,7 @@
 #include <numbers>
 
 #include "platform/Saturate.h"
-#include "units/mixing/SampleMath.h"
+#include "units/dsp/SampleMath.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "file/InfoDictionary.h"
 #include "file/ChannelLayoutBytes.h"
 #include "file/DataFormats.h"
-#include "file/formats/SourceBitDepth.h"
+#include "file/InfoDictionary.h"
+#include "file/SourceBitDepth.h"
 #include "utility/ByteWriter.h"
 #include "utility/HvAudioChannelLayout.h"
 

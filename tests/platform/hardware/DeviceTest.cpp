@@ -7,8 +7,8 @@
 #include <numeric>
 #include <optional>
 
-#include "platform/hardware/TestDevice.h"
 #include "support/RealTime.h"
+#include "support/TestDevice.h"
 
 namespace {
 

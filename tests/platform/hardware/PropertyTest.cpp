@@ -6,9 +6,9 @@
 #include <optional>
 
 #include "Quillon/Quillon.h"
-#include "platform/hardware/TestDevice.h"
 #include "platform/runtime/QLObject.h"
 #include "platform/runtime/QLRef.h"
+#include "support/TestDevice.h"
 
 namespace {
 

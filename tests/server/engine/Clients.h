@@ -5,10 +5,10 @@
 #include <cstring>
 #include <functional>
 
-#include "platform/hardware/TestDevice.h"
 #include "server/engine/AQMEDevice.h"
 #include "server/engine/HardwareValue.h"
 #include "support/RealTime.h"
+#include "support/TestDevice.h"
 #include "utility/HvBufferList.h"
 
 using PCM = HvStreamBasicDescription;

@@ -10,9 +10,9 @@
 #include "Samples.h"
 #include "Sonorix/AudioQueue.h"
 #include "Sonorix/AudioQueueServer.h"
-#include "platform/hardware/TestDevice.h"
 #include "support/Files.h"
 #include "support/Peer.h"
+#include "support/TestDevice.h"
 #include "utility/HvStreamBasicDescription.h"
 
 inline Samples Part(const Samples& samples, size_t start, size_t count) {

@@ -7,10 +7,10 @@
 #include <optional>
 #include <thread>
 
-#include "platform/hardware/TestDevice.h"
 #include "server/engine/HardwareValue.h"
 #include "support/AudioFiles.h"
 #include "support/RealTime.h"
+#include "support/TestDevice.h"
 #include "utility/HvStreamBasicDescription.h"
 #include "utility/ipc/XMachPort.h"
 

@@ -5,7 +5,7 @@
 #include "bitstreams/ACMP4BitStreams.h"
 #include "bitstreams/AMRFrames.h"
 #include "bitstreams/ISOAudioSampleEntry.h"
-#include "file/formats/SourceBitDepth.h"
+#include "file/SourceBitDepth.h"
 
 namespace {
 

@@ -14,7 +14,7 @@ struct MP4SampleDescription {
   std::vector<UInt8> magicCookie;
   AudioStreamBasicDescription format = {};
   UInt32 channelLayoutTag = 0;
-  SInt32 sourceBitDepth = 0;  // see file/formats/SourceBitDepth.h
+  SInt32 sourceBitDepth = 0;  // see file/SourceBitDepth.h
 
   /// Throws the status of a codec configuration that cannot be read.
   static MP4SampleDescription Read(const MP4Box& box);

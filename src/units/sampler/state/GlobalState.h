@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "units/sampler/state/InstrumentState.h"
-#include "units/sampler/voice/ParameterMapManager.h"
+#include "units/sampler/state/ParameterMapManager.h"
 
 /// All that a sampler unit plays, and the settings of the unit itself. The unit holds it.
 class GlobalState final : public SamplerState {

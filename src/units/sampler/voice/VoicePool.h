@@ -3,8 +3,8 @@
 #include <memory>
 #include <vector>
 
+#include "units/sampler/state/ParameterMapManager.h"
 #include "units/sampler/voice/MIDIControlDelegate.h"
-#include "units/sampler/voice/ParameterMapManager.h"
 #include "units/sampler/voice/VoiceZone.h"
 
 /// The voices of a unit, made before they are needed, and what they share. It is there while the unit is initialized.

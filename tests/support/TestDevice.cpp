@@ -1,11 +1,11 @@
-#include "platform/hardware/TestDevice.h"
+#include "support/TestDevice.h"
 
 #include <stdexcept>
 
 #include "Quillon/Quillon.h"
 #include "platform/hardware/HardwareSystem.h"
-#include "platform/hardware/SimulatedDriver.h"
 #include "platform/threads/StartThread.h"
+#include "support/SimulatedDriver.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "platform/hardware/HostPacedDriver.h"
-#include "platform/hardware/TestDevice.h"
+#include "support/TestDevice.h"
 
 /// What a test device hears by itself on one channel: whole sine waves, one more on each channel than on the last.
 class InputTone {

@@ -1,4 +1,4 @@
-#include "units/effects/filters/BiquadCoefficients.h"
+#include "units/dsp/BiquadCoefficients.h"
 
 #include <algorithm>
 #include <cmath>

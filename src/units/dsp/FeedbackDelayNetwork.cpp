@@ -1,4 +1,4 @@
-#include "units/mixing/FeedbackDelayNetwork.h"
+#include "units/dsp/FeedbackDelayNetwork.h"
 
 #include <stdlib.h>
 
@@ -9,10 +9,10 @@
 #include <utility>
 
 #include "platform/Saturate.h"
-#include "units/mixing/SampleMath.h"
+#include "units/dsp/SampleMath.h"
 
 #undef HWY_TARGET_INCLUDE
-#define HWY_TARGET_INCLUDE "units/mixing/FeedbackDelayNetwork.cpp"
+#define HWY_TARGET_INCLUDE "units/dsp/FeedbackDelayNetwork.cpp"
 #include <hwy/foreach_target.h>
 #include <hwy/highway.h>
 

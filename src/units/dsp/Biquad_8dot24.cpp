@@ -1,4 +1,4 @@
-#include "units/effects/filters/Biquad_8dot24.h"
+#include "units/dsp/Biquad_8dot24.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,4 +1,4 @@
-#include "platform/hardware/SimulatedDriver.h"
+#include "support/SimulatedDriver.h"
 
 #include <sys/mman.h>
 

@@ -1,4 +1,4 @@
-#include "file/formats/SourceBitDepth.h"
+#include "file/SourceBitDepth.h"
 
 #include <algorithm>
 #include <charconv>

@@ -1,4 +1,4 @@
-#include "file/formats/VBRHeaders.h"
+#include "file/VBRHeaders.h"
 
 #include <charconv>
 #include <string_view>

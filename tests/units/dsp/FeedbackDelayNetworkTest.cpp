@@ -1,4 +1,4 @@
-#include "units/mixing/FeedbackDelayNetwork.h"
+#include "units/dsp/FeedbackDelayNetwork.h"
 
 #include <gmock/gmock.h>
 

@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "units/effects/filters/Biquad_8dot24.h"
+#include "units/dsp/Biquad_8dot24.h"
 
 using State = Biquad_8dot24::State;
 

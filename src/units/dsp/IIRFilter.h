@@ -3,7 +3,7 @@
 #include <memory>
 #include <span>
 
-#include "units/effects/filters/BiquadCoefficients.h"
+#include "units/dsp/BiquadCoefficients.h"
 #include "utility/HvBufferList.h"
 
 /// A cascade of second-order sections that runs over whole buffer lists of one format and remembers where it was.

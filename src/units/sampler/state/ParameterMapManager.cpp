@@ -1,4 +1,4 @@
-#include "units/sampler/voice/ParameterMapManager.h"
+#include "units/sampler/state/ParameterMapManager.h"
 
 #include <algorithm>
 #include <string>

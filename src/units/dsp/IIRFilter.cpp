@@ -1,11 +1,11 @@
-#include "units/effects/filters/IIRFilter.h"
+#include "units/dsp/IIRFilter.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 #include <vector>
 
-#include "units/effects/filters/Biquad_8dot24.h"
+#include "units/dsp/Biquad_8dot24.h"
 
 namespace {
 

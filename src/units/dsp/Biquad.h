@@ -1,6 +1,6 @@
 #pragma once
 
-#include "units/effects/filters/IIRFilter.h"
+#include "units/dsp/IIRFilter.h"
 
 /// One filter section of one channel. Frequencies are parts of half the sample rate. Parameters that cannot be designed
 /// let everything pass.

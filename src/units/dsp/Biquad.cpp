@@ -1,4 +1,4 @@
-#include "units/effects/filters/Biquad.h"
+#include "units/dsp/Biquad.h"
 
 #include <cmath>
 #include <numbers>

@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "support/Units.h"
-#include "units/effects/filters/IIRFilter.h"
+#include "units/dsp/IIRFilter.h"
 
 namespace {
 
