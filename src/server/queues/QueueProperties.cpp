@@ -12,6 +12,7 @@
 #include "server/engine/MixerChannel.h"
 #include "utility/HvQLCollections.h"
 #include "utility/MediaServer.h"
+#include "utility/ipc/QueuePropertyMarshallers.h"
 
 namespace {
 
@@ -107,7 +108,7 @@ void QueueProperties::SetAs(QueueProperties& self, UInt32 propertyID, ByteSpan d
 
 using Self = QueueProperties;
 
-const QueueProperties::Row QueueProperties::kRows[] = {
+constexpr QueueProperties::Row QueueProperties::kRows[] = {
     Row::Read<&Self::GetIsRunning>(kQueueProperty_IsRunning),
     Row::Read<&Self::GetFormat>(kQueueProperty_Format),
     Row::Read<&Self::GetDeviceSampleRate>(kQueueProperty_DeviceSampleRate),
@@ -142,6 +143,11 @@ const QueueProperties::Row QueueProperties::kRows[] = {
 };
 
 const QueueProperties::Row* QueueProperties::FindRow(UInt32 propertyID) {
+  constexpr auto kTravels = [](const Row& row) {
+    const Marshaller* marshaller = FindMarshaller(kQueuePropertyMarshallers, row.id);
+    return marshaller && marshaller->ValueSize() == row.size;
+  };
+  static_assert(std::ranges::all_of(kRows, kTravels), "a property is not in kQueuePropertyMarshallers with its size");
   const auto found =
       std::find_if(std::begin(kRows), std::end(kRows), [=](const Row& row) { return row.id == propertyID; });
   return found == std::end(kRows) ? nullptr : found;

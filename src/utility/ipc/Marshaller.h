@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <initializer_list>
 #include <vector>
 
@@ -49,6 +50,17 @@ class Marshaller {
   static constexpr Marshaller Single(size_t size) { return {SerializeSingle, DeserializeSingle, size}; }
   /// Any number of elements of one size.
   static constexpr Marshaller Array(size_t elementSize) { return {SerializeArray, DeserializeArray, elementSize}; }
+  static constexpr Marshaller ChannelLayout() { return {SerializeLayout, DeserializeLayout}; }
+  // References to objects. Property lists travel as XML.
+  static constexpr Marshaller String() { return {SerializeString, DeserializeString, AdoptReference}; }
+  static constexpr Marshaller PropertyList() {
+    return {SerializePropertyList, DeserializePropertyList, AdoptReference};
+  }
+
+  /// Of every value, or 0 when it varies.
+  constexpr size_t ValueSize() const {
+    return mSerialize == SerializeSingle ? mUnit : mAdopt == AdoptReference ? sizeof(QLTypeRef) : 0;
+  }
 
   /// The value's bytes, as a property call has them, become data to send.
   OSStatus Serialize(ByteSpan value, QLRef& outData) const { return mSerialize(value, mUnit, outData); }
@@ -70,6 +82,12 @@ class Marshaller {
   static OSStatus DeserializeSingle(ByteSpan data, size_t size, MarshalledValue& outValue);
   static OSStatus SerializeArray(ByteSpan value, size_t elementSize, QLRef& outData);
   static OSStatus DeserializeArray(ByteSpan data, size_t elementSize, MarshalledValue& outValue);
+  static OSStatus SerializeLayout(ByteSpan value, size_t, QLRef& outData);
+  static OSStatus DeserializeLayout(ByteSpan data, size_t, MarshalledValue& outValue);
+  static OSStatus SerializeString(ByteSpan value, size_t, QLRef& outData);
+  static OSStatus DeserializeString(ByteSpan data, size_t, MarshalledValue& outValue);
+  static OSStatus SerializePropertyList(ByteSpan value, size_t, QLRef& outData);
+  static OSStatus DeserializePropertyList(ByteSpan data, size_t, MarshalledValue& outValue);
 
   const Serializer mSerialize;
   const Deserializer mDeserialize;
@@ -82,10 +100,9 @@ inline constexpr Marshaller kUInt32Marshaller = Marshaller::Single(sizeof(UInt32
 inline constexpr Marshaller kFloat64Marshaller = Marshaller::Single(sizeof(Float64));
 inline constexpr Marshaller kStreamDescriptionMarshaller = Marshaller::Single(sizeof(AudioStreamBasicDescription));
 inline constexpr Marshaller kUInt32ArrayMarshaller = Marshaller::Array(sizeof(UInt32));
-extern const Marshaller kChannelLayoutMarshaller;
-/// References to objects. Property lists travel as XML.
-extern const Marshaller kStringMarshaller;
-extern const Marshaller kPropertyListMarshaller;
+inline constexpr Marshaller kChannelLayoutMarshaller = Marshaller::ChannelLayout();
+inline constexpr Marshaller kStringMarshaller = Marshaller::String();
+inline constexpr Marshaller kPropertyListMarshaller = Marshaller::PropertyList();
 
 /// The properties of one kind, in the table of a family.
 struct MarshallerRow {
@@ -93,7 +110,12 @@ struct MarshallerRow {
   std::initializer_list<UInt32> properties;
 };
 /// Null for a property that is in no row: it cannot travel.
-const Marshaller* FindMarshaller(std::span<const MarshallerRow> rows, UInt32 propertyID);
+constexpr const Marshaller* FindMarshaller(std::span<const MarshallerRow> rows, UInt32 propertyID) {
+  for (const MarshallerRow& row : rows) {
+    if (std::ranges::find(row.properties, propertyID) != row.properties.end()) return &row.marshaller;
+  }
+  return nullptr;
+}
 
 /// For the properties of queues, converters and voice I/O.
 const Marshaller* AQGetPropertyMarshaller(UInt32 propertyID);
