@@ -235,7 +235,9 @@ class AudioQueueObject : public AQIONodeClient, public std::enable_shared_from_t
   void WakeConverter();
   void StopFromPause();
   void ResetFadeVolume();
-  void SetParameterNow(UInt32 id, Float32 value);
+  OSStatus SetParameterNow(UInt32 id, Float32 value);
+  /// A time of the device, with what is wanted of it. Without flags when that is not known.
+  XAudioTimeStamp OnDevice(const XAudioTimeStamp& time, UInt32 wanted);
 
   const UInt32 mFlags;
   HvStreamBasicDescription mDataFormat;

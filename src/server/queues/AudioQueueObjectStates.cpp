@@ -136,14 +136,8 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
 
   SInt64 resumeTime;
   if (HasSampleTime(time) || HasHostTime(time)) {
-    SInt64 deviceTime = time.sampleTime;
-    if (!HasSampleTime(time)) {
-      AudioTimeStamp result{};
-      result.flags = kAudioTimeStamp_SampleTimeValid;
-      Node().DeviceTranslateTime(ToAudioTimeStamp(time), result);
-      deviceTime = SaturateTo<SInt64>(result.sampleTime);
-    }
-    resumeTime = timestampGenerator.DeviceTimeToIONodeTime(deviceTime, false);
+    const XAudioTimeStamp there = HasSampleTime(time) ? time : OnDevice(time, kAudioTimeStamp_SampleTimeValid);
+    resumeTime = timestampGenerator.DeviceTimeToIONodeTime(there.sampleTime, false);
   } else {
     resumeTime = NextResumeTime();
   }
@@ -206,7 +200,7 @@ void AudioQueueObject::ResetFadeVolume() {
   SetParameterNow(kQueueParameter_FadeVolume, 1);
 }
 
-void AudioQueueObject::SetParameterNow(UInt32 id, Float32 value) {
+OSStatus AudioQueueObject::SetParameterNow(UInt32 id, Float32 value) {
   value = mParameters.Set(id, value);
-  if (mNode) Node().SetParameters(*this, nullptr, 1, &id, &value);
+  return mNode ? mNode->SetParameters(*this, nullptr, 1, &id, &value) : OSStatus{kNoError};
 }

@@ -35,27 +35,27 @@ void AudioQueueObject::DeviceGetNearestStartTime(XAudioTimeStamp& ioTime, UInt32
   ioTime = FromAudioTimeStamp(time);
 }
 
+XAudioTimeStamp AudioQueueObject::OnDevice(const XAudioTimeStamp& time, UInt32 wanted) {
+  AudioTimeStamp result{};
+  result.flags = wanted;
+  const OSStatus status = Node().DeviceTranslateTime(ToAudioTimeStamp(time), result);
+  return status == kNoError ? FromAudioTimeStamp(result) : XAudioTimeStamp{};
+}
+
 XAudioTimeStamp AudioQueueObject::TimeAt(SInt64 queueTime) {
-  XAudioTimeStamp time = AtSampleTime(queueTime);
-  if (!mClock.HasAnchor()) return time;
+  if (!mClock.HasAnchor()) return AtSampleTime(queueTime);
   const SInt64 deviceTime = timestampGenerator.anchor.Get().deviceSampleTime;
   const SInt64 nodeTime = timestampGenerator.DeviceTimeToIONodeTime(deviceTime, false);
   const Float64 nodeRate = timestampGenerator.sampleRate;
   const Float64 ratio = nodeRate > 0 ? Node().GetDeviceSampleRate() / nodeRate : 1;
   const auto later = static_cast<Float64>(mClock.Anchor() + queueTime - nodeTime) * ratio;
-  AudioTimeStamp result{};
-  result.flags = kQueueTimeFlags;
-  const XAudioTimeStamp there = AtSampleTime(deviceTime + SaturateTo<SInt64>(later));
-  if (Node().DeviceTranslateTime(ToAudioTimeStamp(there), result) != kNoError) return time;
-  time = FromAudioTimeStamp(result);
+  XAudioTimeStamp time = OnDevice(AtSampleTime(deviceTime + SaturateTo<SInt64>(later)), kQueueTimeFlags);
+  if (time.flags == 0) return AtSampleTime(queueTime);
   time.sampleTime = queueTime;
   return time;
 }
 
-void AudioQueueObject::SetParameter(UInt32 id, Float32 value) {
-  value = mParameters.Set(id, value);
-  if (mNode) ThrowIfError(Node().SetParameters(*this, nullptr, 1, &id, &value));
-}
+void AudioQueueObject::SetParameter(UInt32 id, Float32 value) { ThrowIfError(SetParameterNow(id, value)); }
 
 void AudioQueueObject::ScheduleParameters(const XAudioTimeStamp& time, std::span<const UInt32> ids,
                                           std::span<const Float32> values) {

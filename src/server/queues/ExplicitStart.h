@@ -26,12 +26,8 @@ class ExplicitStart {
     mFramesSince += frames;
   }
 
-  XAudioTimeStamp Get() const {
-    const std::lock_guard lock(mLock);
-    return mTime;
-  }
   /// Behind what has been enqueued since.
-  XAudioTimeStamp GetNext(Float64 sampleRate) const {
+  XAudioTimeStamp Next(Float64 sampleRate) const {
     const std::lock_guard lock(mLock);
     XAudioTimeStamp time = mTime;
     time.flags &= kAudioTimeStamp_SampleTimeValid | kAudioTimeStamp_HostTimeValid;

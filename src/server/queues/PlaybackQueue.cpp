@@ -218,7 +218,7 @@ XAudioTimeStamp PlaybackQueue::EnqueueBuffer(AQBuffer& buffer, const Enqueueing&
   }
 
   if (HasSampleTime(command.startTime) || HasHostTime(command.startTime)) mExplicitStart.Set(command.startTime);
-  XAudioTimeStamp actualStart = mExplicitStart.GetNext(mDataFormat.sampleRate);
+  XAudioTimeStamp actualStart = mExplicitStart.Next(mDataFormat.sampleRate);
   EnqueueCommand(std::move(command), what.byteSize);
   if (mIsPrimed) ConvertSoon();
 
@@ -228,7 +228,7 @@ XAudioTimeStamp PlaybackQueue::EnqueueBuffer(AQBuffer& buffer, const Enqueueing&
       Prime(netFrames);
       return kNoError;
     });
-    if (const XAudioTimeStamp start = mExplicitStart.Get(); HasSampleTime(start)) actualStart = start;
+    if (const auto start = mExplicitStart.Next(mDataFormat.sampleRate); HasSampleTime(start)) actualStart = start;
   }
   mExplicitStart.AddFrames(netFrames);
   CompleteTime(actualStart);
@@ -239,11 +239,9 @@ XAudioTimeStamp PlaybackQueue::EnqueueBuffer(AQBuffer& buffer, const Enqueueing&
 void PlaybackQueue::CompleteTime(XAudioTimeStamp& time) {
   if (HasSampleTime(time) == HasHostTime(time) || mIsOffline || !mIsStarted || mIsPaused || !mClock.HasAnchor()) return;
   if (HasHostTime(time)) {
-    AudioTimeStamp result{};
-    result.flags = kAudioTimeStamp_SampleTimeValid;
-    if (Node().DeviceTranslateTime(ToAudioTimeStamp(time), result) != kNoError) return;
-    const SInt64 deviceTime = SaturateTo<SInt64>(result.sampleTime);
-    time.sampleTime = timestampGenerator.DeviceTimeToIONodeTime(deviceTime, false) - mClock.Anchor();
+    const XAudioTimeStamp there = OnDevice(time, kAudioTimeStamp_SampleTimeValid);
+    if (there.flags == 0) return;
+    time.sampleTime = timestampGenerator.DeviceTimeToIONodeTime(there.sampleTime, false) - mClock.Anchor();
   } else {
     const XAudioTimeStamp complete = TimeAt(time.sampleTime);
     if (!HasHostTime(complete)) return;
@@ -294,7 +292,7 @@ void PlaybackQueue::ConvertSoon() {
 }
 
 SInt64 PlaybackQueue::TimeOfFirstSlice() {
-  const bool isKnown = HasSampleTime(mExplicitStart.Get());
+  const bool isKnown = HasSampleTime(mExplicitStart.Next(0));
   const SInt64 start = !isKnown && mIsStarted && mClock.HasAnchor() ? NextResumeTime() - mClock.Anchor() : 0;
   return mExplicitStart.Settle(start, mIsStarted);
 }

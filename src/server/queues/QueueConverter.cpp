@@ -65,30 +65,20 @@ void QueueConverter::LearnCodecOutputFormats() {
 }
 
 void QueueConverter::ConfigureCodec() {
-  ApplyMagicCookie();
+  if (mMagicCookie) {
+    const OSStatus status = SetCodecData(AQCommand::kSetCookie, mMagicCookie);
+    if (status != kNoError && IsEncrypted(mQueue.DataFormat().formatID)) Throw(status);
+  }
   if (mQueue.sampleRateConverterAlgorithm != 0) {
     mCodec->Set(kQueueProperty_SampleRateConverter, mQueue.sampleRateConverterAlgorithm);
   }
   if (mQueue.sampleRateConverterQuality >= 0) {
     mCodec->Set(kConverterProperty_SampleRateQuality, mQueue.sampleRateConverterQuality);
   }
-  LearnHardwareName();
-}
-
-void QueueConverter::ApplyMagicCookie() {
-  if (!mMagicCookie) return;
-  const OSStatus status = mCodec->SetProperty(cookieProperty, static_cast<UInt32>(QLDataGetLength(mMagicCookie)),
-                                              QLDataGetBytePtr(mMagicCookie));
-  if (status != kNoError && IsEncrypted(mQueue.DataFormat().formatID)) Throw(status);
-  mCodec->Set(kConverterProperty_PrimeInfo, AudioConverterPrimeInfo{});
-}
-
-void QueueConverter::LearnHardwareName() {
-  mHardwareName.clear();
   QLStringRef name = nullptr;
   UInt32 size = sizeof name;
-  if (mCodec->GetProperty(kCodecRequest_HardwareName, &size, &name) != kNoError || !name) return;
-  mHardwareName = HvQLString::GetText(QLRef::Adopt(name), kQLEncoding_UTF8);
+  const bool hasHardware = mCodec->GetProperty(kCodecRequest_HardwareName, &size, &name) == kNoError && name;
+  mHardwareName = hasHardware ? HvQLString::GetText(QLRef::Adopt(name), kQLEncoding_UTF8) : "";
 }
 
 void QueueConverter::Flush() {
@@ -117,19 +107,20 @@ void QueueConverter::SetMagicCookie(QLRef cookie) {
   mMagicCookie = std::move(cookie);
 }
 
-void QueueConverter::SetCodecData(AQCommand::Kind kind, QLDataRef data) {
-  if (!mCodec) return;
+OSStatus QueueConverter::SetCodecData(AQCommand::Kind kind, QLDataRef data) {
+  if (!mCodec) return kNoError;
   const UInt8* bytes = QLDataGetBytePtr(data);
   auto size = static_cast<UInt32>(QLDataGetLength(data));
   UInt32 property = cookieProperty;
   if (kind == AQCommand::kSetCodecPropertyData) {
-    if (size < sizeof property) return;
+    if (size < sizeof property) return kParameterError;
     std::memcpy(&property, bytes, sizeof property);
     bytes += sizeof property;
     size -= sizeof property;
   }
-  mCodec->SetProperty(property, size, bytes);
+  const OSStatus status = mCodec->SetProperty(property, size, bytes);
   mCodec->Set(kConverterProperty_PrimeInfo, AudioConverterPrimeInfo{});
+  return status;
 }
 
 void QueueConverter::AcquireHardwareCodec() {

@@ -74,7 +74,7 @@ class QueueConverter {
   void SetMagicCookie(QLRef cookie);
   const QLRef& MagicCookie() const { return mMagicCookie; }
   /// A cookie, or the ID of a codec's property and its value. With the converter thread out.
-  void SetCodecData(AQCommand::Kind kind, QLDataRef data);
+  OSStatus SetCodecData(AQCommand::Kind kind, QLDataRef data);
 
   // Codecs that run in hardware of their own.
   const std::string& HardwareName() const { return mHardwareName; }
@@ -103,9 +103,6 @@ class QueueConverter {
   std::vector<AudioFormatListItem> mCodecOutputFormats;
 
  private:
-  void ApplyMagicCookie();
-  void LearnHardwareName();
-
   AudioQueueObject& mQueue;
   const OSType mCodecType;
   bool mIsOpen = false;  // changed only with the I/O thread out

@@ -60,10 +60,8 @@ void RecordingQueue::StartAt(const XAudioTimeStamp& startTime) {
     PropertyChanged(kQueueProperty_IsRunning);
   }
   if (!isLater) return;
-  AudioTimeStamp result{};
-  result.flags = kAudioTimeStamp_HostTimeValid;
-  const OSStatus status = Node().DeviceTranslateTime(ToAudioTimeStamp(AtSampleTime(startTime.sampleTime)), result);
-  mStartHostTime = status == kNoError ? result.hostTime : now;
+  const XAudioTimeStamp there = OnDevice(AtSampleTime(startTime.sampleTime), kAudioTimeStamp_HostTimeValid);
+  mStartHostTime = there.flags != 0 ? there.hostTime : now;
 }
 
 void RecordingQueue::Paused(bool) {
