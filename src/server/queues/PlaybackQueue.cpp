@@ -63,7 +63,7 @@ UInt32 PlaybackQueue::Prime(UInt32 frames) {
   try {
     AcquirePlayResources();
     mDecoder.ForgetBlock();  // there may be room by now
-    mDecoder.request = target;
+    mDecoder.wantedFrames = target;
     mIsPrimed = true;
     const Float64 seconds = std::min(target, mDecoder.decodeAhead.buffer) / SampleRate();
     const UInt64 end = HvHostTimeBase::GetCurrentTime() + HvHostTimeBase::FromSeconds(seconds + kPrimeGraceSeconds);
@@ -85,11 +85,11 @@ UInt32 PlaybackQueue::Prime(UInt32 frames) {
       XLog::Log(3, "Prime failed (%s); will stop (%u/%llu frames)", HvX4CCString(status).get(), target,
                 static_cast<unsigned long long>(mDecoder.FramesDecoded()));
     }
-    mDecoder.request = 0;
+    mDecoder.wantedFrames = 0;
     StopAndTell();
     throw;
   }
-  mDecoder.request = 0;
+  mDecoder.wantedFrames = 0;
   return static_cast<UInt32>(std::min<UInt64>(mDecoder.FramesDecoded(), UINT32_MAX));
 }
 

@@ -278,7 +278,7 @@ std::optional<StepResult> QueueDecoder::ConvertWithCodec(AQCommand& command) {
     return Rest(command);
   }
   room.frames = std::min<UInt32>(room.frames, decodeAhead.mostAtOnce);
-  if (const UInt32 most = request) room.frames = std::min(room.frames, most);
+  if (const UInt32 most = wantedFrames) room.frames = std::min(room.frames, most);
   room.frames = std::max(room.frames, mQueue.ioFormat.framesPerPacket);  // for which there is room
 
   ScheduledSlice& slice = Slices().AllocSlice();

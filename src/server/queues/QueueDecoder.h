@@ -34,7 +34,7 @@ class QueueDecoder final : public QueueConverter {
   UInt64 FramesDecoded() const { return mFramesDecoded; }  // since it was cleared
   bool IsBlocked() const { return mIsBlocked; }            // for lack of room, as of its last step
   void ForgetBlock() { mIsBlocked = false; }
-  std::atomic<UInt32> request{0};  // frames that somebody waits for; then no step decodes more
+  std::atomic<UInt32> wantedFrames{0};  // that somebody waits for: then no step decodes more
   /// Linear PCM has no codec.
   bool PlaysPCMAsItIs() const { return mPlaysPCMAsItIs; }
   /// Whether there is enough to do for the converter thread.
