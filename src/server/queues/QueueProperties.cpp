@@ -144,8 +144,10 @@ constexpr QueueProperties::Row QueueProperties::kRows[] = {
 
 const QueueProperties::Row* QueueProperties::FindRow(UInt32 propertyID) {
   constexpr auto kTravels = [](const Row& row) {
-    const Marshaller* marshaller = FindMarshaller(kQueuePropertyMarshallers, row.id);
-    return marshaller && marshaller->ValueSize() == row.size;
+    return std::ranges::any_of(kQueuePropertyMarshallers, [&](const MarshallerRow& kind) {
+      return kind.marshaller.valueSize == row.size &&
+             std::ranges::find(kind.properties, row.id) != kind.properties.end();
+    });
   };
   static_assert(std::ranges::all_of(kRows, kTravels), "a property is not in kQueuePropertyMarshallers with its size");
   const auto found =

@@ -137,3 +137,10 @@ OSStatus Marshaller::DeserializeArray(ByteSpan data, size_t elementSize, Marshal
   outValue.SetBytes(data.first(data.size() - data.size() % elementSize));
   return kMarshal_OK;
 }
+
+const Marshaller* FindMarshaller(std::span<const MarshallerRow> rows, UInt32 propertyID) {
+  for (const MarshallerRow& row : rows) {
+    if (std::ranges::find(row.properties, propertyID) != row.properties.end()) return &row.marshaller;
+  }
+  return nullptr;
+}

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <initializer_list>
 #include <vector>
 
@@ -40,27 +39,27 @@ class Marshaller {
   /// Takes over the references in a value.
   using Adopter = std::vector<QLRef> (*)(ByteSpan value);
 
-  constexpr Marshaller(Serializer serialize, Deserializer deserialize, size_t unit = 1)
-      : mSerialize(serialize), mDeserialize(deserialize), mUnit(unit) {}
+  constexpr Marshaller(Serializer serialize, Deserializer deserialize, size_t unit = 1, size_t valueSize = 0)
+      : valueSize(valueSize), mSerialize(serialize), mDeserialize(deserialize), mUnit(unit) {}
   /// A value that refers to objects.
-  constexpr Marshaller(Serializer serialize, Deserializer deserialize, Adopter adopt)
-      : mSerialize(serialize), mDeserialize(deserialize), mAdopt(adopt) {}
+  constexpr Marshaller(Serializer serialize, Deserializer deserialize, Adopter adopt, size_t valueSize = 0)
+      : valueSize(valueSize), mSerialize(serialize), mDeserialize(deserialize), mAdopt(adopt) {}
 
   /// A value of a fixed size.
-  static constexpr Marshaller Single(size_t size) { return {SerializeSingle, DeserializeSingle, size}; }
+  static constexpr Marshaller Single(size_t size) { return {SerializeSingle, DeserializeSingle, size, size}; }
   /// Any number of elements of one size.
   static constexpr Marshaller Array(size_t elementSize) { return {SerializeArray, DeserializeArray, elementSize}; }
   static constexpr Marshaller ChannelLayout() { return {SerializeLayout, DeserializeLayout}; }
   // References to objects. Property lists travel as XML.
-  static constexpr Marshaller String() { return {SerializeString, DeserializeString, AdoptReference}; }
+  static constexpr Marshaller String() {
+    return {SerializeString, DeserializeString, AdoptReference, sizeof(QLStringRef)};
+  }
   static constexpr Marshaller PropertyList() {
-    return {SerializePropertyList, DeserializePropertyList, AdoptReference};
+    return {SerializePropertyList, DeserializePropertyList, AdoptReference, sizeof(QLTypeRef)};
   }
 
   /// Of every value, or 0 when it varies.
-  constexpr size_t ValueSize() const {
-    return mSerialize == SerializeSingle ? mUnit : mAdopt == AdoptReference ? sizeof(QLTypeRef) : 0;
-  }
+  const size_t valueSize;
 
   /// The value's bytes, as a property call has them, become data to send.
   OSStatus Serialize(ByteSpan value, QLRef& outData) const { return mSerialize(value, mUnit, outData); }
@@ -110,12 +109,7 @@ struct MarshallerRow {
   std::initializer_list<UInt32> properties;
 };
 /// Null for a property that is in no row: it cannot travel.
-constexpr const Marshaller* FindMarshaller(std::span<const MarshallerRow> rows, UInt32 propertyID) {
-  for (const MarshallerRow& row : rows) {
-    if (std::ranges::find(row.properties, propertyID) != row.properties.end()) return &row.marshaller;
-  }
-  return nullptr;
-}
+const Marshaller* FindMarshaller(std::span<const MarshallerRow> rows, UInt32 propertyID);
 
 /// For the properties of queues, converters and voice I/O.
 const Marshaller* AQGetPropertyMarshaller(UInt32 propertyID);
