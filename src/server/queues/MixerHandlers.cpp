@@ -1,6 +1,7 @@
 #include "server/queues/MixerHandlers.h"
 
 #include "Quillon/QLData.h"
+#include "server/common/ClientFormat.h"
 #include "server/queues/QueueAccessor.h"
 
 using namespace AudioQueueIPC;
@@ -19,10 +20,9 @@ MixerAccessor::MixerAccessor(const MessageSender& sender, UInt32 mixerID)
     : mSender(sender), mMixer(Server()->GetClient<AQOfflineMixer>(sender, mixerID)) {}
 
 HvAudioChannelLayout LayoutFromMessage(ByteSpan layout) {
-  constexpr UInt32 kMostChannels = 64;  // of a format
   if (layout.empty()) return HvAudioChannelLayout();
   const auto* record = reinterpret_cast<const AudioChannelLayout*>(layout.data());
-  if (!IsWholeChannelLayout(record, layout.size()) || record->numberChannelDescriptions > kMostChannels ||
+  if (!IsWholeChannelLayout(record, layout.size()) || record->numberChannelDescriptions > kMostClientChannels ||
       AudioChannelLayoutSize(record->numberChannelDescriptions) != layout.size()) {
     Throw(kParameterError);
   }

@@ -1,6 +1,7 @@
 #include "server/units/RemoteIOHandlers.h"
 
 #include "Quillon/QLData.h"
+#include "server/common/ClientFormat.h"
 #include "server/units/RemoteIOServer.h"
 
 using namespace RemoteIO;
@@ -58,20 +59,11 @@ OSStatus HandleDisposeClient(ClientRecord client, const DisposeClient::In&) {
   return kNoError;
 }
 
-/// The engine believes what a client of its own asks for, and makes buffers for it.
-void RequireUsable(const AudioStreamBasicDescription& format) {
-  constexpr UInt32 kMostChannels = 64;
-  constexpr Float64 kHighestRate = 768000;
-  const bool isUsable = format.channelsPerFrame <= kMostChannels &&
-                        format.bytesPerFrame <= format.channelsPerFrame * sizeof(Float64) && format.sampleRate >= 0 &&
-                        format.sampleRate <= kHighestRate;
-  if (!isUsable) Throw(kParameterError);
-}
-
 OSStatus HandleInitialize(ClientRecord client, const Initialize::In& in, Initialize::Out& out) {
   const UInt32 sides = in.sides & (kRemoteIO_Input | kRemoteIO_Output);
-  if (sides & kRemoteIO_Output) RequireUsable(in.output);
-  if (sides & kRemoteIO_Input) RequireUsable(in.input);
+  constexpr ClientFormatRules kRules = {.refusal = kParameterError, .rateMayBeOpen = true};
+  if (sides & kRemoteIO_Output) CheckClientFormat(in.output, kRules);
+  if (sides & kRemoteIO_Input) CheckClientFormat(in.input, kRules);
   client->SetSides(sides);
   return client->ChangeState(kClientPlayState_Primed, [&] {
     client->ConnectToDevice(sides, in.output, in.input);
