@@ -6,18 +6,8 @@
 
 using namespace AudioQueueIPC;
 
-namespace {
-
-std::shared_ptr<AQServer> Server() {
-  auto server = AQServer::Instance();
-  if (!server) Throw(kQueueError_Gone);
-  return server;
-}
-
-}  // namespace
-
 MixerAccessor::MixerAccessor(const MessageSender& sender, UInt32 mixerID)
-    : mSender(sender), mMixer(Server()->GetClient<AQOfflineMixer>(sender, mixerID)) {}
+    : mSender(sender), mMixer(AQServer::Require(kQueueError_Gone)->GetClient<AQOfflineMixer>(sender, mixerID)) {}
 
 HvAudioChannelLayout LayoutFromMessage(ByteSpan layout) {
   if (layout.empty()) return HvAudioChannelLayout();
@@ -36,7 +26,7 @@ MessageMemory WordsToCarry(const std::vector<UInt32>& words) {
 
 OSStatus HandleMixerNew(const MessageSender& sender, const MixerNew::In& in, mach_port_t port, ByteSpan layout,
                         MixerNew::Out& out) {
-  const auto server = Server();
+  const auto server = AQServer::Require(kQueueError_Gone);
   const auto mixer =
       std::make_shared<AQOfflineMixer>(port, sender, server->GetLimits(sender), in.format, LayoutFromMessage(layout));
   ThrowIfError(server->AddMachClient(mixer));
@@ -45,7 +35,7 @@ OSStatus HandleMixerNew(const MessageSender& sender, const MixerNew::In& in, mac
 }
 
 OSStatus HandleMixerDispose(MixerAccessor mixer, const MixerDispose::In&) {
-  Server()->RemoveMachClient(*mixer.operator->());
+  AQServer::Require(kQueueError_Gone)->RemoveMachClient(*mixer.operator->());
   return kNoError;
 }
 
