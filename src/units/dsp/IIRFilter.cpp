@@ -137,50 +137,76 @@ class IIRFilterFloat32 final : public IIRFilter {
   std::vector<BiquadHistory<Float32>> mHistories;  // a row of bands a channel
 };
 
-/// For 16-bit and 8.24 samples. The first section brings them into the destination's layout.
+/// For 16-bit and 8.24 samples. The first active section brings them into the destination's layout. What a section
+/// remembers does not depend on the layouts.
 class IIRFilter824 final : public IIRFilter {
  public:
   using ProcessProc = Biquad_8dot24::ProcessProc;
 
-  IIRFilter824(UInt32 capacity, const ProcessProc& first, const ProcessProc& later)
-      : mStates(capacity), mFirst(first), mLater(later) {}
+  IIRFilter824(UInt32 capacity, bool isMono, const ProcessProc& first, const ProcessProc& later)
+      : mBands(capacity), mIsMono(isMono), mFirst(first), mLater(later) {}
 
   OSStatus Set(std::span<const BiquadCoefficients> sections) override {
-    if (sections.size() > mStates.size()) return kParameterError;
+    if (sections.size() > mBands.size()) return kParameterError;
+    TellIdleBands();
     mActiveSections = 0;
-    for (const BiquadCoefficients& section : sections) {
-      if (section.IsGainOnly()) continue;
-      Biquad_8dot24::State& state = mStates[mActiveSections++];
-      state = {};
-      state.SetCoefficients(section.a1, section.a2, section.b0, section.b1, section.b2);
+    for (size_t i = 0; i < mBands.size(); ++i) {
+      mBands[i].isActive = i < sections.size() && !sections[i].IsGainOnly();
+      if (!mBands[i].isActive) continue;
+      const BiquadCoefficients& section = sections[i];
+      mBands[i].state.SetCoefficients(section.a1, section.a2, section.b0, section.b1, section.b2);
+      ++mActiveSections;
     }
     return kNoError;
   }
 
   void Reset() override {
-    for (Biquad_8dot24::State& state : mStates) state.Reset();
+    for (Band& band : mBands) band.state.Reset();
   }
 
   OSStatus Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) override {
     if (mActiveSections == 0) return kUnitError_FormatNotSupported;
-    Run(mFirst, frames, input, output, mStates[0]);
-    for (UInt32 i = 1; i < mActiveSections; ++i) Run(mLater, frames, output, output, mStates[i]);
+    const AudioBufferList* source = &input;
+    for (Band& band : mBands) {
+      if (!band.isActive) continue;
+      Run(source == &input ? mFirst : mLater, frames, *source, output, band.state);
+      source = &output;
+    }
     return kNoError;
   }
 
-  /// The first section starts anew: its history is in the other filter's source layout.
   OSStatus CopyStateFrom(const IIRFilter& filter) override {
     const auto* other = dynamic_cast<const IIRFilter824*>(&filter);
     if (!other || other->mActiveSections != mActiveSections) return kUnitError_FormatNotSupported;
-    for (UInt32 i = 1; i < mActiveSections; ++i) {
-      std::copy_n(other->mStates[i].history, std::size(mStates[i].history), mStates[i].history);
+    for (size_t i = 0; i < std::min(mBands.size(), other->mBands.size()); ++i) {
+      std::ranges::copy(other->mBands[i].state.history, mBands[i].state.history);
     }
     return kNoError;
   }
 
  private:
-  static void Run(const ProcessProc& kernel, UInt32 frames, const AudioBufferList& input, AudioBufferList& output,
-                  Biquad_8dot24::State& state) {
+  struct Band {
+    Biquad_8dot24::State state;
+    bool isActive = false;
+  };
+
+  /// Notes what passed the idle bands: what the one before gave, or what the first active one was given.
+  void TellIdleBands() {
+    const auto first = std::ranges::find_if(mBands, &Band::isActive);
+    if (first == mBands.end()) return;
+    for (UInt32 channel : {0, 1}) {
+      SInt32 last = first->state.history[channel].x1, beforeLast = first->state.history[channel].x2;
+      for (Band& band : mBands) {
+        auto& history = band.state.history[channel];
+        if (!band.isActive) history = {last, beforeLast, last, beforeLast};
+        last = history.y1;
+        beforeLast = history.y2;
+      }
+    }
+  }
+
+  void Run(const ProcessProc& kernel, UInt32 frames, const AudioBufferList& input, AudioBufferList& output,
+           Biquad_8dot24::State& state) const {
     if (kernel.Form() == ProcessProc::kAllChannels) {
       kernel(input.buffers[0].data, output.buffers[0].data, frames, state);
     } else {
@@ -189,9 +215,11 @@ class IIRFilter824 final : public IIRFilter {
       }
     }
     state.EndOverflow();
+    if (mIsMono) state.history[1] = state.history[0];  // the next one to go on may be stereo
   }
 
-  std::vector<Biquad_8dot24::State> mStates;
+  std::vector<Band> mBands;
+  const bool mIsMono;
   const ProcessProc mFirst, mLater;
 };
 
@@ -238,7 +266,7 @@ std::unique_ptr<IIRFilter> NewIIRFilter(const HvStreamBasicDescription& source,
       if (first.Form() == Biquad_8dot24::ProcessProc::kNone || later.Form() == Biquad_8dot24::ProcessProc::kNone) {
         return nullptr;
       }
-      return std::make_unique<IIRFilter824>(sectionCapacity, first, later);
+      return std::make_unique<IIRFilter824>(sectionCapacity, channels == 1, first, later);
     }
     default:
       return nullptr;

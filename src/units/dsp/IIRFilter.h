@@ -12,9 +12,8 @@ class IIRFilter {
  public:
   virtual ~IIRFilter() = default;
 
-  /// Takes over the sections that do something. Float filters go on from the sound that passed each section last,
-  /// whether it did something or not; others begin anew. kParameterError, and nothing done, for more sections than it
-  /// was made for.
+  /// Takes over the sections that do something, which go on from the sound that passed them last, whether they did
+  /// something then or not. kParameterError, and nothing done, for more sections than it was made for.
   virtual OSStatus Set(std::span<const BiquadCoefficients> sections) = 0;
   virtual void Reset() = 0;
   /// Input and output may be the same list. Only float filters pass on sound without an active section.
