@@ -196,6 +196,31 @@ TEST_F(SpatialMixer, PullsAUnitAsOftenAsItTakes) {
   }
 }
 
+/// A sound that passes its own speed is neither late nor heard twice there.
+TEST_F(SpatialMixer, ChangesItsRateWithoutClicks) {
+  const std::vector<double> sine = Sine(44100, 0.002, 0.5);
+  for (UInt32 i = 0; i < sine.size(); ++i) mSource.Set(i, 0, sine[i]);
+  mMixer.Initialize();
+  std::vector<double> sound;
+  for (const Float32 rate : {1.2f, 1.0f, 0.9f, 1.0f, 1.1f}) {
+    Set(k3DMixerParameter_PlaybackRate, rate);
+    std::ranges::copy(Render(5)[0], std::back_inserter(sound));
+  }
+  for (size_t i = kSlice; i < sound.size(); ++i) ASSERT_NEAR(sound[i], sound[i - 1], 0.01) << i;
+}
+
+TEST_F(SpatialMixer, TakesASilentSourceAtItsWord) {
+  mMixer.Initialize();
+  Render(4);
+  const auto silent = [](void*, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList*) -> OSStatus {
+    *flags |= kRenderAction_OutputIsSilence;  // the buffers stay as they were
+    return 0;
+  };
+  ASSERT_EQ(mMixer.unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{silent, nullptr}, kUnitScope_Input),
+            0);
+  EXPECT_THAT(Render()[0], Each(0));
+}
+
 /// Some slices of a slow sound need no new frame.
 TEST_F(SpatialMixer, PlaysHoweverSlowly) {
   const std::vector<double> sine = Sine(44100, 0.01, 0.5);
