@@ -76,7 +76,7 @@ class AULyrraEQ : public AUBase {
 
   void Initialize() override {
     const HvStreamBasicDescription input = Input(0).GetStreamFormat(), output = Output(0).GetStreamFormat();
-    if (input.sampleRate != output.sampleRate || !(input.sampleRate > 0) ||
+    if (input.sampleRate != output.sampleRate || !IsSampleRate(input.sampleRate) ||
         input.channelsPerFrame > output.channelsPerFrame ||
         (input.bitsPerChannel == 32 && output.bitsPerChannel == 16)) {
       Throw(kUnitError_FormatNotSupported);

@@ -268,6 +268,8 @@ class AUBase : public ComponentBase {
 
   /// kOther for what is no linear PCM of the usual kinds.
   static HvStreamBasicDescription::CommonPCMFormat SamplesOf(HvStreamBasicDescription format);
+  /// Whether units can work at that rate. Some keep a second of sound.
+  static bool IsSampleRate(Float64 hertz) { return hertz > 0 && hertz <= 1 << 24; }
 
   /// For units that name their parameters themselves. The caller releases the array; a row without names has none.
   static QLArrayRef CopyValueNames(const AUParameterRow& row);

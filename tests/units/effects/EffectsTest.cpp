@@ -34,7 +34,7 @@ TEST(Effects, DoNotCallTheirEchoesSilence) {
     bool ends = true;
   };
   for (const auto& [name, unit, slices, ends] :
-       {Case{"echo", echo, 100, false}, Case{"bell", bell, 10, false}, Case{"low pass", lowPass, 5},
+       {Case{"echo", echo, 100, false}, Case{"bell", bell, 10}, Case{"low pass", lowPass, 5},
         Case{"parametric", parametric, 5}, Case{"preset", preset, 0}}) {
     EndingSource source{50};
     unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{EndingSource::Render, &source}, kUnitScope_Input);
@@ -92,7 +92,7 @@ TEST(Effects, RefuseRatesThatAreNone) {
        {kUnitSubtype_LowPassFilter, kUnitSubtype_ParametricEQ, kUnitSubtype_NBandEQ, kUnitSubtype_LyrraEQ,
         kUnitSubtype_PeakLimiter, kUnitSubtype_DynamicsProcessor, kUnitSubtype_Distortion, kUnitSubtype_MatrixReverb}) {
     const Unit unit = OpenBuiltInUnit(kComponentType_EffectUnit, subtype);
-    for (const Float64 rate : {0.0, -1.0, Float64{NAN}, 44100.0}) {
+    for (const Float64 rate : {0.0, -1.0, Float64{NAN}, Float64{INFINITY}, 44100.0}) {
       for (const UInt32 scope : {kUnitScope_Input, kUnitScope_Output}) {
         ASSERT_EQ(unit.Set(kUnitProperty_SampleRate, rate, scope), 0);
       }
