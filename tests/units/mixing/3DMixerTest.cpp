@@ -209,15 +209,18 @@ TEST_F(SpatialMixer, ChangesItsRateWithoutClicks) {
   for (size_t i = kSlice; i < sound.size(); ++i) ASSERT_NEAR(sound[i], sound[i - 1], 0.01) << i;
 }
 
+/// A source that only tells of its silence: the buffers stay as they were.
+constexpr AURenderCallbackRecord kSilence{
+    [](void*, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList*) -> OSStatus {
+      *flags |= kRenderAction_OutputIsSilence;
+      return 0;
+    },
+    nullptr};
+
 TEST_F(SpatialMixer, TakesASilentSourceAtItsWord) {
   mMixer.Initialize();
   Render(4);
-  const auto silent = [](void*, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList*) -> OSStatus {
-    *flags |= kRenderAction_OutputIsSilence;  // the buffers stay as they were
-    return 0;
-  };
-  ASSERT_EQ(mMixer.unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{silent, nullptr}, kUnitScope_Input),
-            0);
+  ASSERT_EQ(mMixer.unit.Set(kUnitProperty_RenderCallback, kSilence, kUnitScope_Input), 0);
   EXPECT_THAT(Render()[0], Each(0));
 }
 
@@ -320,6 +323,28 @@ TEST_F(SpatialMixer, HasARoomWithEchoes) {
   Set(k3DMixerParameter_ReverbBlend, 0);
   ASSERT_EQ(mMixer.unit.Set<UInt32>(kUnitProperty_ReverbRoom, 3), 0);
   EXPECT_EQ(echoes(), -INFINITY);
+}
+
+TEST_F(SpatialMixer, ForgetsItsEchoesWhenItBeginsAnew) {
+  const auto setReverb = [&](UInt32 isOn) { ASSERT_EQ(mMixer.unit.Set(kUnitProperty_HasReverb, isOn), 0); };
+  SetGlobal(k3DMixerParameter_ReverbFilterGain, 12);
+  setReverb(1);
+  mMixer.Initialize();
+  for (const int way : {0, 1, 2}) {
+    Play(0.5);
+    Render(20);
+    ASSERT_EQ(mMixer.unit.Set(kUnitProperty_RenderCallback, kSilence, kUnitScope_Input), 0);
+    if (way == 0) {
+      ASSERT_EQ(AudioUnitReset(mMixer.unit, kUnitScope_Global, 0), 0);
+    } else if (way == 1) {
+      ASSERT_EQ(AudioUnitUninitialize(mMixer.unit), 0);
+      mMixer.Initialize();
+    } else {
+      setReverb(0);
+      setReverb(1);
+    }
+    EXPECT_THAT(Render()[0], Each(0)) << way;
+  }
 }
 
 TEST_F(SpatialMixer, FiltersItsEchoes) {
