@@ -305,7 +305,7 @@ class AUBase : public ComponentBase {
   template <class Body>
   OSStatus Rendering(UInt32& ioActionFlags, Body&& body);
   OSStatus CheckCanRender(UInt32 frames) const;
-  bool BeginRenderTime(const AudioTimeStamp& timeStamp);
+  bool BeginRenderTime(const AudioTimeStamp& timeStamp, UInt32 frames);
   void SetRenderTime(const AudioTimeStamp& timeStamp);
   void ForgetRenderTime();
   OSStatus RenderBusInto(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, AUIOElement& output,
