@@ -367,7 +367,10 @@ void WAVEAudioFile::SetMarkerList(UInt32 size, const void* list) {
     cuePoints.Zeros(2 * sizeof(UInt32));  // starts of chunk and block
     cuePoints.Le32(position);
     char name[kLongestName];
-    if (marker.name && QLStringGetCString(marker.name, name, sizeof name, kTextEncoding)) names[cueID] = name;
+    const auto hasNameIn = [&](QLStringEncoding encoding) {
+      return marker.name && QLStringGetCString(marker.name, name, sizeof name, encoding);
+    };
+    if (hasNameIn(kTextEncoding) || hasNameIn(kQLEncoding_UTF8)) names[cueID] = name;
   }
   AddUniqueChunk(kCue, cuePoints.Span());
   if (names.empty()) return;
