@@ -185,7 +185,7 @@ void SRC::GatherRows(UInt32 frames) {
 
 void SRC::ConvertBlock(UInt32 channel, UInt32 position, UInt32 frames, SInt16* output) {
   const SInt16* samples = History(channel) + position;
-  if (!mFilter) return Interpolate(samples, frames, output);
+  if (!mFilter) return mKernels.interpolate16(samples, mPhase, mStep, frames, output);
   const Rows rows = FindRows();
   mKernels.filter16(samples - rows.firstPosition, rows.positions, rows.taps, mFilter->rowLength, frames, output);
 }
@@ -197,15 +197,6 @@ void SRC::ConvertBlock(UInt32 channel, UInt32 position, UInt32 frames, SInt32* o
   const Rows rows = FindRows();
   mKernels.filter32(high - rows.firstPosition, low - rows.firstPosition, rows.positions, rows.taps, mFilter->rowLength,
                     frames, output);
-}
-
-void SRC::Interpolate(const SInt16* samples, UInt32 frames, SInt16* output) const {
-  UInt64 place = mPhase;
-  for (UInt32 i = 0; i < frames; ++i, place += mStep) {
-    const SInt16* sample = samples + (place >> kFinePhaseBits);
-    const SInt32 part = static_cast<SInt32>(place & (mParts - 1)) >> (kFinePhaseBits - 15);
-    output[i] = static_cast<SInt16>(sample[0] + ((sample[1] - sample[0]) * part >> 15));
-  }
 }
 
 void SRC::Interpolate(const SInt16* high, const SInt16* low, UInt32 frames, SInt32* output) const {

@@ -52,7 +52,6 @@ class SRC {
   void ConvertSamples(UInt32 frames, const AudioBufferList& output);
   void ConvertBlock(UInt32 channel, UInt32 position, UInt32 frames, SInt16* output);
   void ConvertBlock(UInt32 channel, UInt32 position, UInt32 frames, SInt32* output);
-  void Interpolate(const SInt16* samples, UInt32 frames, SInt16* output) const;
   void Interpolate(const SInt16* high, const SInt16* low, UInt32 frames, SInt32* output) const;
 
   bool IsWide() const { return mFormats.source.bitsPerChannel != 16; }
