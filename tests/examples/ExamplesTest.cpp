@@ -109,6 +109,13 @@ TEST_F(Examples, DoWhatTheySay) {
   }
 }
 
+TEST_F(Examples, KeepSpeakersInTheirPlaces) {
+  Build(SONORIX_SOURCE_DIR "/examples/sound-convert.c", "sound-convert");
+  RunTool("ffmpeg -v error -y -i tone.wav -af 'pan=5.1|FC=c0' -c:a aac centre.m4a");
+  RunTool("sound-convert centre.m4a centre.wav; sox centre.wav third.wav remix 3");
+  EXPECT_TRUE(HasTone("third.wav"));
+}
+
 TEST_F(Examples, PlayThoughNobodyReadsTheServersLog) {
   Build(SONORIX_SOURCE_DIR "/examples/sound-play.c", "sound-play");
   RunTool("rm -f heard.wav; mkfifo log");
