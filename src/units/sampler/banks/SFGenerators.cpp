@@ -54,7 +54,7 @@ constexpr Translation kTranslations[] = {
     {6, kSlot_VibratoToPitch, Tenth},
     {7, kSlot_EG2ToPitch, Tenth},
     {8, kSlot_FilterCutoff, Whole},
-    {9, kSlot_FilterQ, Tenth},
+    {9, kSlot_FilterQ, Whole},
     {10, kSlot_LFOToCutoff, Tenth},
     {11, kSlot_EG2ToCutoff, Tenth},
     {13, kSlot_LFOToGain, Tenth},
@@ -71,16 +71,12 @@ constexpr Translation kTranslations[] = {
     {28, kSlot_EG2Decay, Whole},
     {29, kSlot_EG2Sustain, ModulationSustain},
     {30, kSlot_EG2Release, Whole},
-    {31, kSlot_KeyToEG2Hold, Whole},
-    {32, kSlot_KeyToEG2Decay, Whole},
     {33, kSlot_EG1Delay, Whole},
     {34, kSlot_EG1Attack, Whole},
     {35, kSlot_EG1Hold, Whole},
     {36, kSlot_EG1Decay, Whole},
     {37, kSlot_EG1Sustain, VolumeSustain},
     {38, kSlot_EG1Release, Whole},
-    {39, kSlot_KeyToEG1Hold, Whole},
-    {40, kSlot_KeyToEG1Decay, Whole},
 };
 
 void SetRange(SInt16 value, UInt16& low, UInt16& high) {

@@ -119,6 +119,40 @@ TEST(SFCollection, TurnsGeneratorsIntoArticulations) {
   }
 }
 
+TEST(SFCollection, KeysMakeStagesShorterFromMiddleCOn) {
+  const struct {
+    Generator time, centsPerKey;
+    ArticulationSlot slot, slope;
+    SInt32 atKey36, atKey60;  // time cents
+  } cases[] = {
+      {{36, 2447}, {40, 70}, kSlot_EG1Decay, kSlot_KeyToEG1Decay, 4127, 2447},
+      {{35, 0}, {39, -40}, kSlot_EG1Hold, kSlot_KeyToEG1Hold, -960, 0},
+      {{28, 1200}, {32, 90}, kSlot_EG2Decay, kSlot_KeyToEG2Decay, 3360, 1200},
+      {{27, -12000}, {31, 100}, kSlot_EG2Hold, kSlot_KeyToEG2Hold, -9600, -12000},
+      {{36, 6386}, {40, 100}, kSlot_EG1Decay, kSlot_KeyToEG1Decay, 6650, 6386}};  // no stage takes over a minute
+  for (const auto& [time, centsPerKey, slot, slope, atKey36, atKey60] : cases) {
+    const Articulations sound =
+        RegionsOf({{kWholeInstrument}, {{{centsPerKey, time, kTheSample}}}}).at(0).articulations;
+    const auto timeAt = [&](SInt32 key) {
+      return (sound.GetParameterValue(slot) + sound.GetParameterValue(slope) / 128 * key) / 65536;
+    };
+    EXPECT_EQ(timeAt(36), atKey36) << time.amount;
+    EXPECT_EQ(timeAt(60), atKey60) << time.amount;
+  }
+}
+
+TEST(SFCollection, ResonanceLowersTheLevelOfAnOpenFilter) {
+  const auto play = [](Zone zone) {
+    zone.insert(zone.end(), {{9, 100}, kTheSample});
+    return RegionsOf({{kWholeInstrument}, {{zone}}}).at(0);
+  };
+  const DlsRegion filtered = play({{kSF_FilterCutoff, 9000}}), open = play({});
+  EXPECT_EQ(filtered.articulations.GetParameterValue(kSlot_FilterQ), 10 * 655360);  // the filter does it itself
+  EXPECT_EQ(filtered.GetGain(), 0);
+  EXPECT_EQ(open.articulations.GetParameterValue(kSlot_FilterQ), 0);
+  EXPECT_EQ(open.GetGain(), -5);
+}
+
 TEST(SFCollection, CombinesPresetAndInstrument) {
   const auto only = [](const Zone& preset, Zone instrument) {
     Zone zone = preset;
