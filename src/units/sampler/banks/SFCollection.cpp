@@ -186,6 +186,8 @@ SFSampleHeader SFCollection::ReadSampleHeader(UInt32 index) const {
   header.sampleRate = record.Le32();
   header.recordedKey = record.U8();
   header.pitchCorrection = record.Little<SInt8>();
+  record.Skip(2);  // the sample of the other side
+  header.isInROM = (record.Le16() & 0x8000) != 0;
   return header;
 }
 
@@ -319,6 +321,8 @@ std::unique_ptr<DlsWave> SFCollection::ReadWave(UInt32 waveID) {
     if (found == mOwnSampleHeaders.end()) return nullptr;
     header = found->second;
   }
+
+  if (header.isInROM) header.start = header.end = 0;
 
   auto wave = std::make_unique<DlsWave>();
   wave->name = header.name;

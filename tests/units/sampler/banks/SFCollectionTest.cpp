@@ -18,6 +18,7 @@ using Zones = std::vector<Zone>;
 struct Sample {
   SInt64 start, end, loopStart, loopEnd;
   int key = 60;
+  int type = 1;
 };
 
 Bytes Name(std::string name) {
@@ -42,7 +43,7 @@ struct Bank {
     }
     for (const Sample& sample : samples) {
       shdr = Join({shdr, Name("Sample"), Longs({sample.start, sample.end, sample.loopStart, sample.loopEnd, 44100}),
-                   Bytes{static_cast<UInt8>(sample.key), 5}, Words({0, 1})});
+                   Bytes{static_cast<UInt8>(sample.key), 5}, Words({0, sample.type})});
     }
     phdr = Join({phdr, Name("EOP"), Words({0, 0, Count(pbag)}), Bytes(12)});
     inst = Join({inst, Name("EOI"), Words({Count(ibag)})});
@@ -255,12 +256,16 @@ TEST(SFCollection, WavesKeepTheirNumbersWhateverIsReadFirst) {
 }
 
 TEST(SFCollection, WavesOutsideTheDataAreNotValid) {
-  const Bytes file =
-      Bank{{kWholeInstrument}, {{{kTheSample}}}, {{90, 100, 0, 0}, {90, 101, 0, 0}, {9, 8, 0, 0}}}.Make();
+  const Bytes file = Bank{{kWholeInstrument},
+                          {{{kTheSample}}},
+                          {{90, 100, 0, 0}, {90, 101, 0, 0}, {9, 8, 0, 0}, {0, 50, 0, 0, 60, 0x8001}}}
+                         .Make();
   SFCollection reader(file);
   EXPECT_TRUE(reader.ReadWave(0)->IsValid());
   EXPECT_FALSE(reader.ReadWave(1)->IsValid());
   EXPECT_FALSE(reader.ReadWave(2)->IsValid());
+  EXPECT_TRUE(reader.ReadWave(3)->IsValid());
+  EXPECT_EQ(reader.ReadWave(3)->frames, 0u);  // it is in the ROM of a sound card
 }
 
 /// 300 zones of a preset with 300 zones of an instrument each.
