@@ -153,8 +153,8 @@ typedef void (*AudioQueueDisposalCallback)(void* userData, AudioQueueRef queue);
 SONORIX_BEGIN
 
 /* Without a run loop the callbacks come on a thread of the library's own; a null mode is the common ones. Without a
-   media server the call gives kGenericError_NoMediaServer after some seconds. A recording format may have fields of 0
-   for the library to fill in. */
+   media server the call gives kGenericError_NoMediaServer; see there. A recording format may have fields of 0 for the
+   library to fill in. */
 SONORIX_EXPORT OSStatus AudioQueueNewOutput(const AudioStreamBasicDescription* format,
                                             AudioQueueOutputCallback callback, void* userData, QLRunLoopRef runLoop,
                                             QLStringRef runLoopMode, UInt32 flags, AudioQueueRef* outQueue);
