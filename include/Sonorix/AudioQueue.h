@@ -6,8 +6,8 @@
    call.
 
    Callbacks come on the run loop that the queue was made with, while it runs in the given mode, or else on a thread of
-   the library's own. They may call all functions of their queue. Disposal callbacks come on the run loop of the thread
-   that asked for them. */
+   the library's own: one for all queues, so that a callback that waits holds up the others. They may call all functions
+   of their queue. Disposal callbacks come on the run loop of the thread that asked for them. */
 
 #include <Sonorix/SonorixBase.h>
 
