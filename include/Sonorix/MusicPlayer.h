@@ -125,6 +125,7 @@ enum { kMusicFileLoad_ChannelsToTracks = 0x1 /* a track for each MIDI channel, a
 enum { kMusicFileCreate_Replace = 0x1 /* a file that is there */ };
 
 enum {
+  kMusicError_FileAccess = -1, /* it is not there, or cannot be read or written */
   kMusicError_DamagedTrack = -3,
   kMusicError_FileExists = -54,
   kMusicError_SequenceType = -10846, /* does not go with the tempo events or the resolution */
