@@ -1,7 +1,6 @@
 #include "server/queues/AudioQueueObject.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "Quillon/QLData.h"
 #include "Sonorix/AudioFormat.h"

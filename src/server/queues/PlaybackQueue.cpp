@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "platform/Saturate.h"
 #include "server/common/MutedProcesses.h"
 #include "server/engine/AQIONodeManager.h"
 #include "server/queues/IONodeFinder.h"
+#include "utility/HvHostTimeBase.h"
 #include "utility/XLog.h"
 
 namespace {
