@@ -5,6 +5,7 @@
 #include "Quillon/Quillon.h"
 #include "Sonorix/MixerEngine.h"
 #include "platform/ports/Notify.h"
+#include "server/common/MediaServerServices.h"
 #include "server/engine/AQMEDevice.h"
 #include "server/engine/HardwareValue.h"
 #include "utility/HvQLCollections.h"
@@ -12,7 +13,6 @@
 
 namespace {
 
-constexpr UInt32 kServerComponents = 0xC000;  // component flags that only the media server may see
 constexpr const char* kBalanceNotice = "quorvel.halvane.aqmeBalance";
 
 }  // namespace

@@ -302,9 +302,8 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
 }
 
 AudioQueueObject::StopState AudioQueueObject::Stop(bool immediate) {
-  const QueueCall call = immediate ? QueueCall::kStopNow : QueueCall::kStopAfterAudio;
   ConverterConnection* converter = Converter();
-  if (ActionOf(call, State()) == QueueAction::kQueueStop) {
+  if (!immediate && ActionOf(QueueCall::kStopAfterAudio, State()) == QueueAction::kQueueStop) {
     const bool isSilent = !converter || !converter->Player() || converter->Player()->HasRunDry();
     if (!mIsStarted && mWorkQueue.IsEmpty() && isSilent) return kStoppedBefore;
     if (!isInput) EnqueueSilence(kQueueSilence_Frames | kQueueSilence_EndsTheStream, 0);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Quillon/QLData.h"
-#include "Sonorix/AudioFormat.h"
+#include "format/FormatLists.h"
 #include "server/common/SessionCallbacks.h"
 #include "server/engine/AQAC3IONode.h"
 #include "server/queues/AQAudioCodec.h"
@@ -23,14 +23,6 @@ constexpr UInt32 kAC3PacketFrames = 1536;
 bool HasSameSamples(const HvStreamBasicDescription& one, const HvStreamBasicDescription& other) {
   return one.channelsPerFrame == other.channelsPerFrame && one.bitsPerChannel == other.bitsPerChannel &&
          one.bytesPerFrame == other.bytesPerFrame && ((one.formatFlags ^ other.formatFlags) & kSampleFlags) == 0;
-}
-
-bool IsEncrypted(UInt32 formatID) {
-  UInt32 encrypted = 0;
-  UInt32 size = sizeof encrypted;
-  return AudioFormatGetProperty(kFormatProperty_FormatIsEncrypted, sizeof formatID, &formatID, &size, &encrypted) ==
-             kNoError &&
-         encrypted != 0;
 }
 
 }  // namespace
@@ -142,7 +134,7 @@ void ConverterConnection::ApplyMagicCookie() {
   const UInt32 property = mQueue.isInput ? kConverterProperty_EncoderCookie : kConverterProperty_DecoderCookie;
   const OSStatus status = mCodec->SetProperty(property, static_cast<UInt32>(QLDataGetLength(mQueue.mMagicCookie)),
                                               QLDataGetBytePtr(mQueue.mMagicCookie));
-  if (status != kNoError && IsEncrypted(mQueue.mDataFormat.formatID)) Throw(status);
+  if (status != kNoError && AudioFormatProperty_FormatIsEncrypted(mQueue.mDataFormat.formatID)) Throw(status);
   mCodec->Set(kConverterProperty_PrimeInfo, AudioConverterPrimeInfo{});
 }
 

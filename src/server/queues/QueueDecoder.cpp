@@ -4,13 +4,6 @@
 
 #include "server/queues/AudioQueueObject.h"
 
-namespace {
-
-/// The input procedure has nothing now; more may come.
-constexpr OSStatus kNoInputNow = 3;
-
-}  // namespace
-
 QueueDecoder::Result QueueDecoder::Convert(ConverterConnection& connection, AQCommand& command, UInt32 maxFrames) {
   if (!connection.PlaysPCMAsItIs() && command.kind != AQCommand::kSilence) {
     return ConvertWithCodec(connection, command, maxFrames);

@@ -9,8 +9,6 @@
 
 namespace {
 
-/// The input procedure has nothing now; more may come.
-constexpr OSStatus kNoInputNow = 3;
 constexpr UInt32 kMostInputFrames = 4096;
 
 bool HasEqualPackets(const HvStreamBasicDescription& format) {
