@@ -152,13 +152,16 @@ void AQIONodeManager::HALDeviceListChanged() {
   mSystemSoundsDevice = systemSounds;
   AQIONode* const output = FindSharedNode(false, kPseudoDevice_DefaultOutput);  // which always stays
   HvMutex* const outputLock = output ? &output->GetListenerProxy()->Mutex() : nullptr;
-  ForEachSharedNode([=](AQIONode& node) {
-    const UInt32 id = node.GetDeviceID();
-    if (!IsVirtualDevice(id)) return;
-    // Its clients may move to the default output, whose lock comes first wherever both are held.
-    const HvMutex::Locker lock(id == kPseudoDevice_SystemOutput ? outputLock : nullptr);
-    node.CheckSystemDeviceChange(systemSounds);
-  });
+  // The node for system sounds comes first: others' clients may move there, and need its new device.
+  for (const bool isForSystemSounds : {true, false}) {
+    ForEachSharedNode([=](AQIONode& node) {
+      const UInt32 id = node.GetDeviceID();
+      if (!IsVirtualDevice(id) || (id == kPseudoDevice_SystemOutput) != isForSystemSounds) return;
+      // Its clients may move to the default output, whose lock comes first wherever both are held.
+      const HvMutex::Locker lock(isForSystemSounds ? outputLock : nullptr);
+      node.CheckSystemDeviceChange(systemSounds);
+    });
+  }
 }
 
 // Calls to all
