@@ -152,8 +152,7 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
 }
 
 AudioQueueObject::StopState AudioQueueObject::Stop(bool immediate) {
-  const QueueCall call = immediate ? QueueCall::kStopNow : QueueCall::kStopAfterAudio;
-  if (ActionOf(call, State()) != QueueAction::kQueueStop) return StopNow();
+  if (immediate || ActionOf(QueueCall::kStopAfterAudio, State()) != QueueAction::kQueueStop) return StopNow();
   if (!mIsStarted && mWorkQueue.IsEmpty() && Converter().HasRunDry()) return kStoppedBefore;
   EnqueueStop();
   mStopIsQueued = true;
