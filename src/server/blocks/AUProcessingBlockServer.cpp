@@ -31,8 +31,7 @@ MessageMemory CopyBytes(const QLRef& data) { return MessageMemory({QLDataGetByte
 
 OSStatus HandleRegisterClientProcess(const MessageSender& sender, const RegisterClientProcess::In&,
                                      mach_port_t callbackPort, RegisterClientProcess::Out& out) {
-  const auto server = TheProcessingBlockServer::Get();
-  if (!server) return kParameterError;
+  const auto server = AUProcessingBlockServer::Require();
   ThrowIfError(server->AddMachClient(std::make_shared<XMachServer::Client>(callbackPort, sender)));
   server->CheckServerRunLoop();
   out.processID = getpid();
@@ -104,7 +103,7 @@ constexpr auto kProtocol =
                     Serves<AUSetParameter, HandleAUSetParameter>>::kSubsystem;
 
 bool Start(const std::shared_ptr<RunLoop>& loop) {
-  const bool isServing = loop && TheProcessingBlockServer::Start(loop);
+  const bool isServing = loop && AUProcessingBlockServer::Start(loop) == kNoError;
   if (!isServing) XLog::Log(3, "AUProcessingBlockServerInit: failed: null server instance");
   return isServing;
 }
@@ -113,7 +112,7 @@ bool Start(const std::shared_ptr<RunLoop>& loop) {
 
 extern const MediaServerService kProcessingBlockService = {
     .start = [](const std::shared_ptr<RunLoop>& loop) { Start(loop); },
-    .stop = TheProcessingBlockServer::End,
+    .stop = AUProcessingBlockServer::End,
 };
 
 namespace {
@@ -166,7 +165,7 @@ OSStatus AUPBPropertiesChanged(AUPBRef block, UInt32 count, const UInt32* proper
   if (!propertyIDs || count > std::size(changes.properties.items)) return kParameterError;
   std::copy_n(propertyIDs, count, changes.properties.items);
   return CatchStatus(kMemoryFullError, -1, [&] {
-    const auto server = TheProcessingBlockServer::Get();
+    const auto server = AUProcessingBlockServer::Instance();
     if (!server) return kNoError;
     // A client that does not read misses it.
     for (const auto& client : server->GetClients()) {

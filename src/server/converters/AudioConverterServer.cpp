@@ -2,6 +2,7 @@
 
 #include "Quillon/Quillon.h"
 #include "server/common/MediaServerServices.h"
+#include "server/common/OpenRecord.h"
 #include "server/converters/CodecAccess.h"
 #include "server/queues/AQServer.h"
 #include "utility/HvFormatter.h"
@@ -12,25 +13,17 @@ namespace {
 
 using namespace AudioConverterIPC;
 
-/// A client's converter, locked for one request.
-class OpenConverter {
+std::shared_ptr<RemoteConverterClient> Find(const MessageSender& sender, UInt32 converter) {
+  return AudioConverterServer::Require()->GetClient<RemoteConverterClient>(sender, converter);
+}
+
+class OpenConverter : public OpenRecord<RemoteConverterClient> {
  public:
   template <class Fields>
   OpenConverter(const MessageSender& sender, const Fields& fields)
-      : mClient(Find(sender, fields.converter)), mLock(mClient->GetMutex()) {}
+      : OpenRecord(sender, Find(sender, fields.converter)) {}
 
-  operator AudioConverterRef() const { return mClient->GetConverter(); }
-
-  /// Throws -50.
-  static std::shared_ptr<RemoteConverterClient> Find(const MessageSender& sender, UInt32 converter) {
-    const auto server = AudioConverterServer::Instance();
-    if (!server) Throw(kParameterError);
-    return server->GetClient<RemoteConverterClient>(sender, converter);
-  }
-
- private:
-  const std::shared_ptr<RemoteConverterClient> mClient;
-  const HvMutex::Locker mLock;
+  operator AudioConverterRef() const { return (*this)->GetConverter(); }
 };
 
 const Marshaller& FindMarshaller(UInt32 propertyID) {
@@ -61,9 +54,8 @@ OSStatus HandleNew(const MessageSender& sender, const New::In& in, mach_port_t c
 }
 
 OSStatus HandleDispose(const MessageSender& sender, const Dispose::In& in) {
-  const auto client = OpenConverter::Find(sender, in.converter);
-  const auto server = AudioConverterServer::Instance();
-  if (!server) return kParameterError;
+  const auto client = Find(sender, in.converter);
+  const auto server = AudioConverterServer::Require();
   server->RemoveMachClient(*client);
   server->CheckServerRunLoop();
   return kNoError;
@@ -116,7 +108,7 @@ OSStatus HandleSetProperty(OpenConverter converter, const SetProperty::In& in, B
 }
 
 OSStatus HandleFillBuffer(const MessageSender& sender, const FillBuffer::In& in) {
-  OpenConverter::Find(sender, in.converter)->StartFill(in);
+  Find(sender, in.converter)->StartFill(in);
   return kNoError;
 }
 
@@ -134,7 +126,7 @@ void Stop() {
   const auto server = AudioConverterServer::Instance();
   if (!server) return;
   const auto clients = server->GetClients<RemoteConverterClient>();
-  OwnServer<AudioConverterServer>::End();
+  AudioConverterServer::End();
   for (const auto& client : clients) client->End();
 }
 
@@ -144,17 +136,13 @@ extern const MediaServerService kConverterService = {
     .start =
         [](const std::shared_ptr<RunLoop>& loop) {
           GetMediaServerRPCTimeout();  // for requests to clients
-          if (!OwnServer<AudioConverterServer>::Start(loop)) XLog::Log(3, "AudioConverterServerInit: failed");
+          if (AudioConverterServer::Start(loop) != kNoError) XLog::Log(3, "AudioConverterServerInit: failed");
         },
     .stop = Stop,
     .deactivateConverters = [](SInt32 process) { ActivateProcess(process, false); },
     .sessionBecameActive = [](SInt32 process) { ActivateProcess(process, true); },
     .checkCodecAccess = ValidateCodecAccess,
 };
-
-std::shared_ptr<AudioConverterServer> AudioConverterServer::Instance() {
-  return OwnServer<AudioConverterServer>::Get();
-}
 
 AudioConverterServer::AudioConverterServer(OSStatus& status)
     : XGuestMachServer(kAudioConverterServerName, kProtocol, "AudioConverterServer", status) {}

@@ -1,14 +1,12 @@
 #pragma once
 
+#include "server/common/OwnServer.h"
 #include "server/converters/RemoteConverterClient.h"
 #include "utility/ipc/XGuestMachServer.h"
 
 /// Converts for other processes, with hardware codecs and with those that not everybody may use.
-class AudioConverterServer final : public XGuestMachServer {
+class AudioConverterServer final : public XGuestMachServer, public OwnServer<AudioConverterServer> {
  public:
-  /// Null while this process is no media server.
-  static std::shared_ptr<AudioConverterServer> Instance();
-
   explicit AudioConverterServer(OSStatus& status);
   ~AudioConverterServer() override { Leave(); }
 

@@ -4,6 +4,7 @@
 #include "Sonorix/AudioCodec.h"
 #include "Sonorix/AudioQueue.h"
 #include "platform/dispatch/Dispatch.h"
+#include "server/common/ClientFormat.h"
 #include "server/common/SessionCallbacks.h"
 #include "server/converters/CodecAccess.h"
 #include "server/queues/AQConverterOrCodec.h"
@@ -16,21 +17,12 @@ using namespace AudioConverterIPC;
 using namespace AudioConverterCallbacks;
 
 constexpr UInt64 kMostBlockBytes = 256 << 20;
-constexpr UInt32 kMostChannels = 64;
-
-/// What the application leaves open is 0.
-HvStreamBasicDescription CheckClientFormat(const HvStreamBasicDescription& format) {
-  const bool isRate = format.sampleRate == 0 || (format.sampleRate >= 1 && format.sampleRate < 3'000'000);
-  HvStreamBasicDescription::CommonPCMFormat common;
-  const bool isSound =
-      isRate && format.channelsPerFrame <= kMostChannels && (!format.IsPCM() || format.IdentifyCommonPCMFormat(common));
-  if (!isSound) Throw(kConverterError_FormatNotSupported);
-  return format;
-}
 
 AudioConverterRef MakeConverter(const StreamDescPair& formats, std::span<const AudioClassDescription> classes) {
-  const HvStreamBasicDescription source = CheckClientFormat(formats.source);
-  const HvStreamBasicDescription destination = CheckClientFormat(formats.destination);
+  constexpr ClientFormatRules kRules = {
+      .refusal = kConverterError_FormatNotSupported, .rateMayBeOpen = true, .channelsMayBeOpen = true};
+  const HvStreamBasicDescription source = CheckClientFormat(formats.source, kRules);
+  const HvStreamBasicDescription destination = CheckClientFormat(formats.destination, kRules);
   AudioConverterRef converter = nullptr;
   ThrowIfError(AudioConverterNewSpecific(&source, &destination, static_cast<UInt32>(classes.size()), classes.data(),
                                          &converter));

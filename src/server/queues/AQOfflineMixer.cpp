@@ -4,6 +4,7 @@
 
 #include "Quillon/QLData.h"
 #include "queue/protocol/QueuePropertyValues.h"
+#include "server/common/ClientFormat.h"
 #include "server/engine/VirtualAudioDevices.h"
 #include "server/queues/AQServer.h"
 
@@ -24,13 +25,6 @@ HvStreamBasicDescription MixFormatFor(const HvStreamBasicDescription& output) {
   return {output.sampleRate, isFloat ? Format::kFloat32 : Format::kInt16, output.channelsPerFrame, !isFloat};
 }
 
-HvStreamBasicDescription CheckOutput(const HvStreamBasicDescription& format) {
-  const bool isSound = format.sampleRate >= 1 && format.sampleRate < 3'000'000 && format.channelsPerFrame >= 1 &&
-                       format.channelsPerFrame <= 64;
-  if (!isSound) Throw(kQueueError_FormatNotSupported);
-  return format;
-}
-
 }  // namespace
 
 AQOfflineMixer::AQOfflineMixer(mach_port_t port, const MessageSender& sender, std::shared_ptr<ClientLimits> limits,
@@ -38,7 +32,7 @@ AQOfflineMixer::AQOfflineMixer(mach_port_t port, const MessageSender& sender, st
     : Client(port, sender),
       mLimits(std::move(limits)),
       mPlace(mLimits->queues, 1),
-      mOutputFormat(CheckOutput(output)),
+      mOutputFormat(CheckClientFormat(output, {.refusal = kQueueError_FormatNotSupported})),
       mMixFormat(MixFormatFor(output)),
       mDevice(std::make_shared<AQMEDevice>(mMixFormat, layout)),
       mMix("offline mix", mMixFormat),

@@ -9,52 +9,28 @@ namespace {
 
 constexpr Float64 kNever = 4e9;  // seconds since 1970
 
-struct TheServer {
-  std::mutex lock;
-  std::shared_ptr<AQServer> server;
-};
-
 }  // namespace
 
-std::shared_ptr<AQServer> AQServer::Instance() {
-  TheServer& the = PerProcess<TheServer>();
-  const std::lock_guard lock(the.lock);
-  return the.server;
+AQServer::AQServer(OSStatus& status)
+    : XMachServer(kAudioQueueServerName, kFlag_CheckIn, kAudioQueueProtocol, status),
+      mWorkTimer(std::make_shared<RunLoopTimer>(kNever, 0, [this] { RunDueWork(); })) {}
+
+bool AQServer::Enter(const std::shared_ptr<RunLoop>& loop) {
+  if (!AttachToRunLoop(loop)) return false;
+  loop->Add(mWorkTimer, RunLoop::kDefaultMode);
+  return true;
 }
 
-void AQServer::Start(const std::shared_ptr<RunLoop>& loop) {
-  TheServer& the = PerProcess<TheServer>();
-  const std::lock_guard lock(the.lock);
-  if (!the.server) {
-    OSStatus status = kNoError;
-    auto server = std::make_shared<AQServer>(status);
-    ThrowIfError(status);
-    server->mWorkTimer = std::make_shared<RunLoopTimer>(kNever, 0, [raw = server.get()] { raw->RunDueWork(); });
-    the.server = std::move(server);
-  }
-  if (!the.server->AttachToRunLoop(loop)) Throw(-1);
-  loop->Add(the.server->mWorkTimer, RunLoop::kDefaultMode);
-}
-
-void AQServer::End() {
-  std::shared_ptr<AQServer> server;
+void AQServer::Leave() {
+  Stop();
+  mWorkTimer->Invalidate();
   {
-    TheServer& the = PerProcess<TheServer>();
-    const std::lock_guard lock(the.lock);
-    server.swap(the.server);
+    std::unique_lock lock(mDeadClientsLock);
+    mHasEndedQueues.wait(lock, [this] { return mDeadClients == 0; });
   }
-  if (!server) return;
-  server->Stop();
-  server->mWorkTimer->Invalidate();
-  {
-    std::unique_lock lock(server->mDeadClientsLock);
-    server->mHasEndedQueues.wait(lock, [&] { return server->mDeadClients == 0; });
-  }
-  server->EndQueues(server->QueuesOf(nullptr));
-  for (const auto& client : server->GetClients()) server->RemoveMachClient(*client);
+  EndQueues(QueuesOf(nullptr));
+  for (const auto& client : GetClients()) RemoveMachClient(*client);
 }
-
-AQServer::AQServer(OSStatus& status) : XMachServer(kAudioQueueServerName, kFlag_CheckIn, kAudioQueueProtocol, status) {}
 
 std::shared_ptr<ClientLimits> AQServer::GetLimits(const MessageSender& sender) {
   const HvMutex::Locker lock(mServerLock);
@@ -102,10 +78,11 @@ std::shared_ptr<AudioQueueOwner> AQServer::NewQueue(const MessageSender& sender,
   return owner;
 }
 
-std::shared_ptr<AudioQueueOwner> AQServer::FindQueue(UInt32 queueID) const {
+std::shared_ptr<AudioQueueOwner> AQServer::GetQueue(const MessageSender& sender, UInt32 queueID) const {
   const HvMutex::Locker lock(mServerLock);
   const auto found = mQueues.find(queueID);
   if (found == mQueues.end()) Throw(kQueueError_Gone);
+  if (!sender.MayUse(found->second->ClientProcess())) Throw(kParameterError);
   return found->second;
 }
 

@@ -3,26 +3,25 @@
 #include <condition_variable>
 #include <map>
 
+#include "server/common/OwnServer.h"
 #include "server/queues/AudioQueueOwner.h"
 
 /// The queue server: the queues and mixers of all clients, and who they belong to.
-class AQServer final : public XMachServer {
+class AQServer final : public XMachServer, public OwnServer<AQServer> {
  public:
-  /// Null while there is none.
-  static std::shared_ptr<AQServer> Instance();
-  /// Makes this process the media server. Throws when another one is.
-  static void Start(const std::shared_ptr<RunLoop>& loop);
-  /// Ends all queues and mixers.
-  static void End();
-
+  /// The status says when another process is the media server.
   explicit AQServer(OSStatus& status);
   ~AQServer() override { Stop(); }
+
+  bool Enter(const std::shared_ptr<RunLoop>& loop);
+  /// Ends all queues and mixers.
+  void Leave();
 
   /// Throws when there can be no such queue; then nothing is left of it.
   std::shared_ptr<AudioQueueOwner> NewQueue(const MessageSender& sender, mach_port_t callbackPort, bool isInput,
                                             const AudioStreamBasicDescription& format, UInt32 flags);
-  /// Throws -66671 when there is no queue of that number.
-  std::shared_ptr<AudioQueueOwner> FindQueue(UInt32 queueID) const;
+  /// Throws -66671 when there is no queue of that number, and -50 when it is another process's.
+  std::shared_ptr<AudioQueueOwner> GetQueue(const MessageSender& sender, UInt32 queueID) const;
   void QueueEnded(const AudioQueueOwner& owner);
 
   /// Calls function(owner, queue) with the lock of each queue that plays or records for the process.
@@ -59,5 +58,5 @@ class AQServer final : public XMachServer {
 
   std::mutex mWorkLock;
   std::multimap<UInt64, std::function<void()>> mWork;  // by host time
-  std::shared_ptr<RunLoopTimer> mWorkTimer;
+  const std::shared_ptr<RunLoopTimer> mWorkTimer;
 };

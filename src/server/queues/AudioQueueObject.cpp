@@ -5,6 +5,7 @@
 
 #include "Quillon/QLData.h"
 #include "Sonorix/AudioFormat.h"
+#include "server/common/ClientFormat.h"
 #include "server/common/SessionCallbacks.h"
 #include "utility/HvFormatter.h"
 #include "utility/TextBuilder.h"
@@ -12,9 +13,6 @@
 
 namespace {
 
-constexpr UInt32 kMostChannels = 64;
-constexpr Float64 kHighestSampleRate = 3'000'000;
-constexpr UInt32 kMostPacketFrames = 1 << 20;
 constexpr Float64 kDecodeBufferSeconds = 1.5;
 constexpr size_t kMostPropertyListeners = 4096;
 
@@ -30,17 +28,12 @@ bool CanConvert(bool encodes, UInt32 formatID) {
 }  // namespace
 
 HvStreamBasicDescription AudioQueueObject::CheckFormat(bool isInput, const HvStreamBasicDescription& format) {
-  const bool isRate =
-      format.sampleRate == 0 ? !isInput : format.sampleRate >= 1 && format.sampleRate < kHighestSampleRate;
-  HvStreamBasicDescription::CommonPCMFormat common;
-  bool isInterleaved = true;
-  const bool isSound = isRate && format.channelsPerFrame >= 1 && format.channelsPerFrame <= kMostChannels &&
-                       format.framesPerPacket <= kMostPacketFrames && format.bytesPerPacket <= kMostPacketFrames &&
-                       (isInput || !format.IsPCM() ||
-                        (format.IdentifyCommonPCMFormat(common, &isInterleaved) && format.bytesPerFrame != 0 &&
-                         format.bitsPerChannel != 0 && (isInterleaved || format.channelsPerFrame == 1)));
-  if (!isSound) Throw(kQueueError_FormatNotSupported);
-  return format;
+  HvStreamBasicDescription::CommonPCMFormat samples;
+  const bool isPlayable =
+      isInput || !format.IsPCM() || (format.IdentifyCommonPCMFormat(samples) && format.NumberBuffers() == 1);
+  if (!isPlayable) Throw(kQueueError_FormatNotSupported);
+  return CheckClientFormat(
+      format, {.refusal = kQueueError_FormatNotSupported, .rateMayBeOpen = !isInput, .samplesMayBeOpen = isInput});
 }
 
 AudioQueueObject::AudioQueueObject(std::shared_ptr<AudioQueueKeeper> keeper, bool isInput,

@@ -55,9 +55,7 @@ SInt32 AudioQueueServerInit(QLRunLoopRef runLoop, const AudioSessionCallbacks* c
     if (callbacks) SessionCallbacks::Set(*callbacks);
     const auto loop = runLoop ? RunLoop::FromRef(runLoop) : StartThread();
     if (!loop) return -1;
-    try {
-      AQServer::Start(loop);
-    } catch (...) {
+    if (CatchStatus(-1, -1, [&] { return AQServer::Start(loop); }) != kNoError) {
       if (!runLoop) StopThread();
       return -1;
     }

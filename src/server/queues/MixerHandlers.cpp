@@ -1,28 +1,18 @@
 #include "server/queues/MixerHandlers.h"
 
 #include "Quillon/QLData.h"
+#include "server/common/ClientFormat.h"
 #include "server/queues/QueueAccessor.h"
 
 using namespace AudioQueueIPC;
 
-namespace {
-
-std::shared_ptr<AQServer> Server() {
-  auto server = AQServer::Instance();
-  if (!server) Throw(kQueueError_Gone);
-  return server;
-}
-
-}  // namespace
-
 MixerAccessor::MixerAccessor(const MessageSender& sender, UInt32 mixerID)
-    : mSender(sender), mMixer(Server()->GetClient<AQOfflineMixer>(sender, mixerID)) {}
+    : mSender(sender), mMixer(AQServer::Require(kQueueError_Gone)->GetClient<AQOfflineMixer>(sender, mixerID)) {}
 
 HvAudioChannelLayout LayoutFromMessage(ByteSpan layout) {
-  constexpr UInt32 kMostChannels = 64;  // of a format
   if (layout.empty()) return HvAudioChannelLayout();
   const auto* record = reinterpret_cast<const AudioChannelLayout*>(layout.data());
-  if (!IsWholeChannelLayout(record, layout.size()) || record->numberChannelDescriptions > kMostChannels ||
+  if (!IsWholeChannelLayout(record, layout.size()) || record->numberChannelDescriptions > kMostClientChannels ||
       AudioChannelLayoutSize(record->numberChannelDescriptions) != layout.size()) {
     Throw(kParameterError);
   }
@@ -36,7 +26,7 @@ MessageMemory WordsToCarry(const std::vector<UInt32>& words) {
 
 OSStatus HandleMixerNew(const MessageSender& sender, const MixerNew::In& in, mach_port_t port, ByteSpan layout,
                         MixerNew::Out& out) {
-  const auto server = Server();
+  const auto server = AQServer::Require(kQueueError_Gone);
   const auto mixer =
       std::make_shared<AQOfflineMixer>(port, sender, server->GetLimits(sender), in.format, LayoutFromMessage(layout));
   ThrowIfError(server->AddMachClient(mixer));
@@ -45,7 +35,7 @@ OSStatus HandleMixerNew(const MessageSender& sender, const MixerNew::In& in, mac
 }
 
 OSStatus HandleMixerDispose(MixerAccessor mixer, const MixerDispose::In&) {
-  Server()->RemoveMachClient(*mixer.operator->());
+  AQServer::Require(kQueueError_Gone)->RemoveMachClient(*mixer.operator->());
   return kNoError;
 }
 

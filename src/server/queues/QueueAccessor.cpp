@@ -3,39 +3,24 @@
 #include "server/common/SessionCallbacks.h"
 #include "utility/XLog.h"
 
-namespace {
-
-std::shared_ptr<AudioQueueOwner> FindOwner(const MessageSender& sender, UInt32 queueID) {
-  const auto server = AQServer::Instance();
-  if (!server) Throw(kQueueError_Gone);
-  auto owner = server->FindQueue(queueID);
-  if (!sender.MayUse(owner->ClientProcess())) Throw(kParameterError);
-  return owner;
-}
-
-}  // namespace
-
 QueueAccessor::QueueAccessor(const MessageSender& sender, UInt32 queueID)
-    : mOwner(FindOwner(sender, queueID)), mIsForThisProcess(sender.IsThisProcess()) {
-  Open(sender.mayWait);
+    : mOwner(sender, AQServer::Require(kQueueError_Gone)->GetQueue(sender, queueID)),
+      mIsForThisProcess(sender.IsThisProcess()) {
+  Open();
+  if (!sender.mayWait && mQueue->HasBusyDevice()) Throw(kMIG_TakesTime);
 }
 
-void QueueAccessor::Open(bool mayWait) {
-  if (mayWait) {
-    mTookLock = mOwner->GetMutex().Lock();
-  } else if (!mOwner->GetMutex().Try(mTookLock)) {
-    Throw(kMIG_TakesTime);  // as what the queue is doing
-  }
+void QueueAccessor::Open() {
+  mOwner.Lock();
   mQueue = mOwner->GetQueue();
-  const bool isOpen = mQueue && !mQueue->IsDisposing();
-  if (isOpen && (mayWait || !mQueue->HasBusyDevice())) return;
+  if (mQueue && !mQueue->IsDisposing()) return;
   Close();
-  Throw(isOpen ? OSStatus{kMIG_TakesTime} : OSStatus{kQueueError_Gone});
+  Throw(kQueueError_Gone);
 }
 
 void QueueAccessor::Close() {
   mQueue.reset();
-  if (std::exchange(mTookLock, false)) mOwner->GetMutex().Unlock();
+  mOwner.Unlock();
 }
 
 void QueueAccessor::SetSessionPlayState(UInt32 state) {
@@ -48,7 +33,7 @@ void QueueAccessor::SetSessionPlayState(UInt32 state) {
   }
   const UInt32 kind = mQueue->isInput ? kPlayStateReporter_RecordingQueue : kPlayStateReporter_PlaybackQueue;
   const auto report = [&](UInt32 changed) {
-    return SessionCallbacks::SetClientPlayState(process, mOwner.get(), kind, changed);
+    return SessionCallbacks::SetClientPlayState(process, &*mOwner, kind, changed);
   };
   Close();
   const OSStatus status = report(state);

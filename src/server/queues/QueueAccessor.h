@@ -1,5 +1,6 @@
 #pragma once
 
+#include "server/common/OpenRecord.h"
 #include "server/queues/AQServer.h"
 
 /// A queue that is open for one request of its client: nobody else can work on it meanwhile. Making it throws -66671
@@ -9,9 +10,6 @@ class QueueAccessor {
   template <class Fields>
   QueueAccessor(const MessageSender& sender, const Fields& fields) : QueueAccessor(sender, fields.queue) {}
   QueueAccessor(const MessageSender& sender, UInt32 queueID);
-  ~QueueAccessor() { Close(); }
-  QueueAccessor(const QueueAccessor&) = delete;
-  QueueAccessor& operator=(const QueueAccessor&) = delete;
 
   AudioQueueObject* operator->() const { return mQueue.get(); }
   AudioQueueObject& operator*() const { return *mQueue; }
@@ -26,11 +24,10 @@ class QueueAccessor {
   void SetSessionPlayState(UInt32 state);
 
  private:
-  void Open(bool mayWait = true);
+  void Open();
 
-  const std::shared_ptr<AudioQueueOwner> mOwner;
+  OpenRecord<AudioQueueOwner> mOwner;
   const bool mIsForThisProcess;
-  bool mTookLock = false;
   std::shared_ptr<AudioQueueObject> mQueue;
 };
 

@@ -25,9 +25,9 @@ OSStatus HandleNewQueue(const MessageSender& sender, const NewQueue::In& in, mac
     if (!service->checkCodecAccess) continue;
     ThrowIfError(service->checkCodecAccess(sender, codecType, in.format.formatID, in.flags));
   }
-  const auto server = AQServer::Instance();
-  if (!server) Throw(kQueueError_Gone);
-  out.queue = server->NewQueue(sender, callbackPort, in.isInput != 0, in.format, in.flags)->SerialNumber();
+  out.queue = AQServer::Require(kQueueError_Gone)
+                  ->NewQueue(sender, callbackPort, in.isInput != 0, in.format, in.flags)
+                  ->SerialNumber();
   return kNoError;
 }
 
@@ -48,9 +48,7 @@ OSStatus HandleInternalDisposeQueue(const InternalDisposeQueue::In&) { return kP
 
 OSStatus HandleInternalStop(const MessageSender& sender, const InternalStop::In& in) {
   if (!sender.MayUse(getpid())) return kParameterError;
-  const auto server = AQServer::Instance();
-  if (!server) return kQueueError_Gone;
-  const auto owner = server->FindQueue(in.queue);
+  const auto owner = AQServer::Require(kQueueError_Gone)->GetQueue({}, in.queue);
   const HvMutex::Tryer tryer(owner->GetMutex());
   if (!tryer.HasLock()) return kQueueError_Busy;
   const auto queue = owner->GetQueue();

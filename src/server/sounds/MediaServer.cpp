@@ -67,12 +67,8 @@ QLStringRef CopyDefaultDeviceName() {
 
 OSStatus MediaServerStart(QLStringRef* outDeviceName) {
   if (const SInt32 status = AudioQueueServerInit(nullptr, &kCallbacks)) return status;
-  const OSStatus status = CatchStatus(kMemoryFullError, -1, [] {
-    SystemSoundServer::Start();
-    return kNoError;
-  });
-  if (status != kNoError) {
-    AudioQueueServerTeardown();
+  if (const OSStatus status = CatchStatus(kMemoryFullError, -1, [] { return SystemSoundServer::Start(); })) {
+    MediaServerStop();
     return status;
   }
   if (outDeviceName) *outDeviceName = CopyDefaultDeviceName();

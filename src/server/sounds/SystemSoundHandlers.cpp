@@ -10,17 +10,11 @@ namespace {
 
 namespace IPC = SystemSoundIPC;
 
-std::shared_ptr<SystemSoundServer> Server() {
-  auto server = SystemSoundServer::Instance();
-  if (!server) Throw(kParameterError);
-  return server;
-}
-
 /// Calls function(client, plays) with the server's lock. The client has made himself known by that port, and is who he
 /// says: throws -50 otherwise.
 template <class Function>
 OSStatus WithClient(const MessageSender& sender, mach_port_t port, Function&& function) {
-  const auto server = Server();
+  const auto server = SystemSoundServer::Require();
   const auto client = server->FindClient(sender.ProcessID());
   if (!client || client->GetPort() != port) Throw(kParameterError);
   return server->Use([&](SoundPlays& plays) {
@@ -51,7 +45,7 @@ OSStatus HandleSetActionData(const MessageSender& sender, const IPC::AudioServic
       sound = std::make_shared<LoadedSound>(MessageMemory::Keep(file));
     }
     client->SetSound(in.sound, sound);
-    if (sound) Server()->Decode(*client, sound);
+    if (sound) SystemSoundServer::Require()->Decode(*client, sound);
   });
 }
 
@@ -115,7 +109,7 @@ OSStatus HandleStop(const MessageSender& sender, const IPC::AudioServicesStopMes
 }
 
 OSStatus HandleSoundEnded(const SoundEnded::In& in) {
-  Server()->Use([&](SoundPlays& plays) { plays.Ended(in.play); });
+  SystemSoundServer::Require()->Use([&](SoundPlays& plays) { plays.Ended(in.play); });
   return kNoError;
 }
 
@@ -123,7 +117,7 @@ OSStatus HandleSoundEnded(const SoundEnded::In& in) {
 
 OSStatus HandleCreateForPID(const MessageSender& sender, const IPC::AudioSessionCreateForPID::In&, mach_port_t port,
                             IPC::AudioSessionCreateForPID::Out& out) {
-  Server()->AddClient(sender, port);
+  SystemSoundServer::Require()->AddClient(sender, port);
   out.processID = getpid();
   return kNoError;
 }
@@ -187,7 +181,7 @@ OSStatus HandleGetBytes(const MessageSender& sender, const Question& in, mach_po
 }
 
 OSStatus HandleAppWillTerminate(const MessageSender& sender, const IPC::AudioSessionAppWillTerminate::In&) {
-  const auto server = Server();
+  const auto server = SystemSoundServer::Require();
   const auto client = server->FindClient(sender.ProcessID());
   if (client) server->Use([&](SoundPlays&) { client->session = {}; });
   return kNoError;
@@ -204,7 +198,7 @@ OSStatus HandleSilenceOutput(const MessageSender& sender, const IPC::AudioSessio
 
 OSStatus HandleFindSubServer(const MediaServerIPC::FindSubServer::In& in, mach_port_t& outPort) {
   if (in.subServer != MediaServerIPC::kSubServer_SystemSounds) return kParameterError;
-  outPort = Server()->GetMachPort();
+  outPort = SystemSoundServer::Require()->GetMachPort();
   return kNoError;
 }
 

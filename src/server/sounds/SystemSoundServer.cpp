@@ -1,7 +1,6 @@
 #include "server/sounds/SystemSoundServer.h"
 
 #include "Quillon/QLTime.h"
-#include "platform/threads/PerProcess.h"
 #include "server/sounds/SystemSoundHandlers.h"
 
 namespace {
@@ -9,46 +8,7 @@ namespace {
 constexpr Float64 kNever = 4e9;  // seconds since 1970
 constexpr Float64 kSendAgainSeconds = 0.1;
 
-struct TheServer {
-  std::mutex lock;
-  std::shared_ptr<SystemSoundServer> server;
-};
-
 }  // namespace
-
-std::shared_ptr<SystemSoundServer> SystemSoundServer::Instance() {
-  TheServer& the = PerProcess<TheServer>();
-  const std::lock_guard lock(the.lock);
-  return the.server;
-}
-
-void SystemSoundServer::Start() {
-  OSStatus status = kNoError;
-  const auto server = std::make_shared<SystemSoundServer>(status);
-  ThrowIfError(status);
-  {
-    TheServer& the = PerProcess<TheServer>();
-    const std::lock_guard lock(the.lock);
-    the.server = server;
-  }
-  server->mLoop->Add(server->mEnds.GetMIGSource(server->mEnds.GetMachPort(), kSoundEndProtocol), RunLoop::kDefaultMode);
-  server->mLoop->Add(server->mRetry, RunLoop::kDefaultMode);
-  server->mLoop->Add(server->mReadiness, RunLoop::kDefaultMode);
-  if (!server->AttachToRunLoop(server->mLoop) || !server->mDirectory.AttachToRunLoop(server->mLoop)) {
-    End();
-    Throw(-1);
-  }
-}
-
-void SystemSoundServer::End() {
-  TheServer& the = PerProcess<TheServer>();
-  std::shared_ptr<SystemSoundServer> server;
-  {
-    const std::lock_guard lock(the.lock);
-    server.swap(the.server);
-  }
-  if (server) server->StopAll();
-}
 
 SystemSoundServer::SystemSoundServer(OSStatus& status)
     : XMachServer("quorvel.plenumd.SystemSounds", kFlag_PrivatePort, kSystemSoundProtocol, status),
@@ -62,12 +22,18 @@ SystemSoundServer::SystemSoundServer(OSStatus& status)
 }
 
 SystemSoundServer::~SystemSoundServer() {
-  StopAll();
+  Leave();
   mThread->StopRunLoop();
 }
 
-/// Afterwards nothing comes in.
-void SystemSoundServer::StopAll() {
+bool SystemSoundServer::Enter() {
+  mLoop->Add(mEnds.GetMIGSource(mEnds.GetMachPort(), kSoundEndProtocol), RunLoop::kDefaultMode);
+  mLoop->Add(mRetry, RunLoop::kDefaultMode);
+  mLoop->Add(mReadiness, RunLoop::kDefaultMode);
+  return AttachToRunLoop(mLoop) && mDirectory.AttachToRunLoop(mLoop);
+}
+
+void SystemSoundServer::Leave() {
   mDirectory.StopServing();
   mEnds.StopServing();
   Stop();

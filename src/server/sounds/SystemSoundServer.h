@@ -1,20 +1,18 @@
 #pragma once
 
+#include "server/common/OwnServer.h"
 #include "server/sounds/SoundPlays.h"
 #include "utility/ipc/GenericRunLoopThread.h"
 
 /// Plays the system sounds of applications and keeps their audio sessions, on a thread of its own.
-class SystemSoundServer final : public XMachServer {
+class SystemSoundServer final : public XMachServer, public OwnServer<SystemSoundServer> {
  public:
-  /// Null while there is none.
-  static std::shared_ptr<SystemSoundServer> Instance();
-  /// Throws when applications could not find it.
-  static void Start();
-  /// Ends all system sounds.
-  static void End();
-
   explicit SystemSoundServer(OSStatus& status);
   ~SystemSoundServer() override;
+
+  bool Enter();
+  /// Afterwards nothing comes in.
+  void Leave();
 
   /// A process has one record: a new one takes the place of the old one.
   void AddClient(const MessageSender& sender, mach_port_t port);
@@ -36,7 +34,6 @@ class SystemSoundServer final : public XMachServer {
   }
 
  private:
-  void StopAll();
   void ClientDied(const std::shared_ptr<Client>& client) override;
   /// What clients have not taken yet, now and again until they do.
   void SendOwed();

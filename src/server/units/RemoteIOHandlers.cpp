@@ -1,43 +1,27 @@
 #include "server/units/RemoteIOHandlers.h"
 
 #include "Quillon/QLData.h"
+#include "server/common/ClientFormat.h"
+#include "server/common/OpenRecord.h"
 #include "server/units/RemoteIOServer.h"
 
 using namespace RemoteIO;
 
 namespace {
 
-std::shared_ptr<RemoteIOServer> Server() {
-  auto server = RemoteIOServer::Instance();
-  if (!server) Throw(kParameterError);
-  return server;
-}
-
 /// The record of a unit that is its sender's own. Making it throws -50 for others.
-class ClientRecord {
- public:
+struct ClientRecord : std::shared_ptr<RemoteIOClient> {
   template <class Fields>
   ClientRecord(const MessageSender& sender, const Fields& fields)
-      : mClient(Server()->GetClient<RemoteIOClient>(sender, fields.client)) {}
-
-  RemoteIOClient* operator->() const { return mClient.get(); }
-  RemoteIOClient& operator*() const { return *mClient; }
-
- private:
-  const std::shared_ptr<RemoteIOClient> mClient;
+      : shared_ptr(RemoteIOServer::Require()->GetClient<RemoteIOClient>(sender, fields.client)) {}
 };
 
 /// The same, and nobody else can work on it meanwhile.
-class ClientAccessor : public ClientRecord {
- public:
+struct ClientAccessor : OpenRecord<RemoteIOClient> {
   template <class Fields>
-  ClientAccessor(const MessageSender& sender, const Fields& fields)
-      : ClientRecord(sender, fields), mLock((*this)->GetMutex()) {
+  ClientAccessor(const MessageSender& sender, const Fields& fields) : OpenRecord(sender, ClientRecord(sender, fields)) {
     if ((*this)->HasEnded()) Throw(kParameterError);
   }
-
- private:
-  const HvMutex::Locker mLock;
 };
 
 OSStatus HandleGetServerPID(const GetServerPID::In&, GetServerPID::Out& out) {
@@ -47,31 +31,22 @@ OSStatus HandleGetServerPID(const GetServerPID::In&, GetServerPID::Out& out) {
 
 OSStatus HandleNewClient(const MessageSender& sender, const NewClient::In& in, mach_port_t port, NewClient::Out& out) {
   const auto client = std::make_shared<RemoteIOClient>(port, sender, in.token, in.isVoice != 0);
-  ThrowIfError(Server()->AddMachClient(client));
+  ThrowIfError(RemoteIOServer::Require()->AddMachClient(client));
   out.client = client->SerialNumber();
   return kNoError;
 }
 
 OSStatus HandleDisposeClient(ClientRecord client, const DisposeClient::In&) {
-  Server()->RemoveMachClient(*client);
+  RemoteIOServer::Require()->RemoveMachClient(*client);
   RemoteIOServer::EndClient(*client);
   return kNoError;
 }
 
-/// The engine believes what a client of its own asks for, and makes buffers for it.
-void RequireUsable(const AudioStreamBasicDescription& format) {
-  constexpr UInt32 kMostChannels = 64;
-  constexpr Float64 kHighestRate = 768000;
-  const bool isUsable = format.channelsPerFrame <= kMostChannels &&
-                        format.bytesPerFrame <= format.channelsPerFrame * sizeof(Float64) && format.sampleRate >= 0 &&
-                        format.sampleRate <= kHighestRate;
-  if (!isUsable) Throw(kParameterError);
-}
-
 OSStatus HandleInitialize(ClientRecord client, const Initialize::In& in, Initialize::Out& out) {
   const UInt32 sides = in.sides & (kRemoteIO_Input | kRemoteIO_Output);
-  if (sides & kRemoteIO_Output) RequireUsable(in.output);
-  if (sides & kRemoteIO_Input) RequireUsable(in.input);
+  constexpr ClientFormatRules kRules = {.refusal = kParameterError, .rateMayBeOpen = true};
+  if (sides & kRemoteIO_Output) CheckClientFormat(in.output, kRules);
+  if (sides & kRemoteIO_Input) CheckClientFormat(in.input, kRules);
   client->SetSides(sides);
   return client->ChangeState(kClientPlayState_Primed, [&] {
     client->ConnectToDevice(sides, in.output, in.input);

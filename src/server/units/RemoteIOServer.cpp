@@ -1,18 +1,12 @@
 #include "server/units/RemoteIOServer.h"
 
 #include "Sonorix/AudioQueueServer.h"
-#include "platform/threads/PerProcess.h"
 #include "server/engine/voice/VoiceProcessorManager.h"
 #include "server/units/RemoteIOHandlers.h"
 #include "units/io/RIOServer.h"
 #include "utility/XLog.h"
 
 namespace {
-
-struct TheServer {
-  std::mutex lock;
-  std::shared_ptr<RemoteIOServer> server;
-};
 
 /// Calls function(client) for each unit of a process, without any lock. One that fails does not keep the others.
 template <class Function>
@@ -54,8 +48,8 @@ void Deactivate(RemoteIOClient& client) {
 
 OSStatus StartOn(const std::shared_ptr<RunLoop>& loop) {
   const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] {
-    RemoteIOServer::Start(loop);
-    return kNoError;
+    VoiceProcessorManager::Register();
+    return RemoteIOServer::Start(loop);
   });
   if (status != kNoError) XLog::Log(3, "AURemoteIOServerInit: failed: %d", static_cast<int>(status));
   return status;
@@ -81,43 +75,17 @@ const MediaServerService kRemoteIOService = {
         },
 };
 
-std::shared_ptr<RemoteIOServer> RemoteIOServer::Instance() {
-  TheServer& the = PerProcess<TheServer>();
-  const std::lock_guard lock(the.lock);
-  return the.server;
-}
+RemoteIOServer::RemoteIOServer(OSStatus& status)
+    : XMachServer(kRemoteIOServerName, kFlag_CheckIn, kRemoteIOProtocol, status) {}
 
-void RemoteIOServer::Start(const std::shared_ptr<RunLoop>& loop) {
-  VoiceProcessorManager::Register();
-  TheServer& the = PerProcess<TheServer>();
-  const std::lock_guard lock(the.lock);
-  if (!the.server) {
-    OSStatus status = kNoError;
-    auto server = std::make_shared<RemoteIOServer>(status);
-    ThrowIfError(status);
-    the.server = std::move(server);
-  }
-  if (!the.server->AttachToRunLoop(loop)) Throw(-1);
-}
-
-void RemoteIOServer::End() {
-  std::shared_ptr<RemoteIOServer> server;
-  {
-    TheServer& the = PerProcess<TheServer>();
-    const std::lock_guard lock(the.lock);
-    server.swap(the.server);
-  }
-  if (!server) return;
-  server->Stop();
-  for (const auto& client : server->GetClients<RemoteIOClient>()) {
-    server->RemoveMachClient(*client);
+void RemoteIOServer::Leave() {
+  Stop();
+  for (const auto& client : GetClients<RemoteIOClient>()) {
+    RemoveMachClient(*client);
     EndClient(*client);
   }
   RIOServer::Get().ServerPortDied(getpid());
 }
-
-RemoteIOServer::RemoteIOServer(OSStatus& status)
-    : XMachServer(kRemoteIOServerName, kFlag_CheckIn, kRemoteIOProtocol, status) {}
 
 void RemoteIOServer::EndClient(RemoteIOClient& client) {
   {

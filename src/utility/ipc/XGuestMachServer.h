@@ -1,6 +1,5 @@
 #pragma once
 
-#include "platform/threads/PerProcess.h"
 #include "utility/ipc/XMachServer.h"
 
 class GenericRunLoopThread;
@@ -29,43 +28,4 @@ class XGuestMachServer : public XMachServer {
   const char* const mThreadName;
   std::shared_ptr<RunLoop> mHome;
   GenericRunLoopThread* mThread = nullptr;  // deletes itself when it is stopped
-};
-
-/// The server of a class that this process has, from the media server's start to its end.
-template <class Server>
-class OwnServer {
- public:
-  /// Null while there is none.
-  static std::shared_ptr<Server> Get() {
-    Place& place = PerProcess<Place>();
-    const std::lock_guard lock(place.mutex);
-    return place.server;
-  }
-  /// Makes it, unless it is there. False when there can be none.
-  static bool Start(const std::shared_ptr<RunLoop>& home) {
-    Place& place = PerProcess<Place>();
-    const std::lock_guard lock(place.mutex);
-    if (!place.server) {
-      OSStatus status = 0;
-      auto server = std::make_shared<Server>(status);
-      if (status != 0) return false;
-      place.server = std::move(server);
-    }
-    return place.server->Enter(home);
-  }
-  static void End() {
-    std::shared_ptr<Server> server;
-    {
-      Place& place = PerProcess<Place>();
-      const std::lock_guard lock(place.mutex);
-      server.swap(place.server);
-    }
-    if (server) server->Leave();
-  }
-
- private:
-  struct Place {
-    std::mutex mutex;
-    std::shared_ptr<Server> server;
-  };
 };
