@@ -1,5 +1,5 @@
 # A build with CMAKE_UNITY_BUILD compiles the sources of a folder in bundles, where a name can stand for one thing only.
-# These folders and files are compiled by themselves all the same:
+# These folders are compiled file by file all the same:
 set(SONORIX_APART
   # Each file is a format, a codec or a unit, and names the entries of its tables as its neighbours do.
   codecs
@@ -7,8 +7,6 @@ set(SONORIX_APART
   src/units/effects
   src/units/mixing
   src/units/players
-  # The decoder, which is bundled, has the same name for one of its answers.
-  src/server/queues/QueueEncoder.cpp
   # Each file names its helpers as fits what it tests.
   tests/AudioConverter
   tests/codecs
@@ -49,8 +47,7 @@ function(sonorix_rooms out)
       endif()
       target_sources(${room} PRIVATE ${PROJECT_SOURCE_DIR}/${source})
       file(STRINGS ${PROJECT_SOURCE_DIR}/${source} targets REGEX "foreach_target")
-      # What is compiled for each kind of processor includes itself for that.
-      if(targets OR source IN_LIST SONORIX_APART)
+      if(targets)  # it is compiled for each kind of processor, and includes itself for that
         set_source_files_properties(${PROJECT_SOURCE_DIR}/${source} PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
       endif()
     endforeach()
