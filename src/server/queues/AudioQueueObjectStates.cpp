@@ -164,7 +164,7 @@ AudioQueueObject::StopState AudioQueueObject::StopNow() {
   mIsPaused = mIsPausedByClient = false;
   ++mPauses;
   mRunningNotice = kNotOwed;
-  Reset();
+  Empty();
   if (mNode && isRunning) Node().RemoveRunningClient(*this, true);
   LeaveConverterThread();
   return wasStarted ? kStopped : kStoppedBefore;
@@ -175,6 +175,12 @@ void AudioQueueObject::StopAndTell() {
 }
 
 void AudioQueueObject::Reset() {
+  FadeOut();
+  Empty();
+  if (isRunning && !mIsPaused) Node().SetSilent(*this, false);  // what comes next is to be heard
+}
+
+void AudioQueueObject::Empty() {
   // The step in progress is not worth waiting for.
   Converter().AbandonDecoding();
   const ConverterHold hold(*this);

@@ -156,8 +156,8 @@ AudioQueueObject::StopState PlaybackQueue::StopNow() {
   return state;
 }
 
-void PlaybackQueue::Reset() {
-  AudioQueueObject::Reset();
+void PlaybackQueue::Empty() {
+  AudioQueueObject::Empty();
   mExplicitStart.Set({});
 }
 

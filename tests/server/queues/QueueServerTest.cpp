@@ -89,6 +89,17 @@ TEST_F(QueueServerRig, NothingCutsTheWave) {
          return AudioQueueStart(queue, &soon);
        },
        kLevel},
+      {"reset", AudioQueueReset, 0},
+      {"new sound",
+       [&](AudioQueueRef queue) {
+         AudioQueueBufferRef buffer = nullptr;
+         AudioQueueAllocateBuffer(queue, 4 * 200000, &buffer);
+         auto* samples = static_cast<SInt16*>(buffer->data);
+         for (int i = 0; i < 2 * 200000; ++i) samples[i] = static_cast<SInt16>(std::min<int>(i, kLevel));
+         buffer->byteSize = buffer->capacity;
+         return AudioQueueEnqueueBuffer(queue, buffer, 0, nullptr);
+       },
+       kLevel},
       {"stop", [](AudioQueueRef queue) { return AudioQueueStop(queue, true); }, 0},
   };
   for (const UInt32 cycle : {512, 64}) {
