@@ -1,9 +1,4 @@
-#include <algorithm>
-
-#include "platform/Saturate.h"
-#include "server/common/MutedProcesses.h"
 #include "server/queues/AudioQueueObject.h"
-#include "utility/HvHostTimeBase.h"
 #include "utility/XLog.h"
 
 // How a queue starts, pauses and stops.
