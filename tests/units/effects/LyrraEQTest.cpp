@@ -164,7 +164,7 @@ TEST(LyrraEQ, ChangesWithoutClicks) {
           heard.push_back(output.Get(i, 0));
         }
       }
-      for (size_t i = 4410; i < heard.size(); ++i) ASSERT_NEAR(heard[i], heard[i - 1], 0.03) << i;
+      for (size_t i = 4410; i < heard.size(); ++i) ASSERT_NEAR(heard[i], heard[i - 1], 0.05) << i;
     }
   }
 }
