@@ -60,8 +60,18 @@ void SamplerElement::HandleLayerStealing(const LayerState& layer, UInt32 frame) 
   if (note) FadeOut(*note, frame, [&](const ZoneState& zone) { return &zone.Layer() == &layer; });
 }
 
-void SamplerElement::StealAVoice(UInt32 frame) {
-  if (SamplerNote* const note = FindNoteToSteal(kAll)) FadeOut(*note, frame, kAll);
+void SamplerElement::MakeRoom(UInt32 voices, UInt32 frame) {
+  constexpr UInt32 kVoiceBudget = 120;  // of all notes together
+  if (mVoices->Sounding() + voices > kVoiceBudget) {
+    if (SamplerNote* const note = FindNoteToSteal(kAll)) FadeOut(*note, frame, kAll);
+  }
+  // Many notes may start before the next render, in which others could fade.
+  const SynthNotes& fading = Notes(SynthNote::kFastReleased);
+  while (mVoices->Sounding() + voices > VoicePool::kZones && !fading.empty()) {
+    SynthNote& first = *fading.back();
+    first.Kill(frame);
+    NoteEnded(first);
+  }
 }
 
 UInt32 SamplerElement::CountVoices(const LayerState& layer) const {

@@ -25,8 +25,8 @@ class SamplerElement final : public SynthGroupElement {
   void HandleKeyExclusive(const ZoneState& zone, UInt32 frame);
   /// Before a layer that has as many voices as it may gets more.
   void HandleLayerStealing(const LayerState& layer, UInt32 frame);
-  /// Before the voices run out.
-  void StealAVoice(UInt32 frame);
+  /// Before a note starts that needs so many voices.
+  void MakeRoom(UInt32 voices, UInt32 frame);
 
   UInt32 CountVoices(const LayerState& layer) const;
 

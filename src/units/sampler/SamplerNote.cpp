@@ -9,7 +9,6 @@
 namespace {
 
 constexpr UInt32 kMostLayers = 8;
-constexpr UInt32 kVoiceBudget = 120;  // of all notes together
 
 UInt8 Key(SInt32 key) { return static_cast<UInt8>(std::clamp(key, 0, 127)); }
 
@@ -43,7 +42,7 @@ bool SamplerNote::Attack(const MusicDeviceNoteParams&) {
     if (most != kSampler_Unset && element.CountVoices(*layer) >= most) element.HandleLayerStealing(*layer, frame);
   }
   if (isSelfExclusive) element.HandleSelfExclusive(struck, frame);
-  if (pool.Sounding() + count > kVoiceBudget) element.StealAVoice(frame);
+  element.MakeRoom(count, frame);
 
   for (ZoneState* zone : std::span(zones).first(count)) {
     if ((zone->keyGroup & 0xFF) != 0) element.HandleKeyExclusive(*zone, frame);

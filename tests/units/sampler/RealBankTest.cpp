@@ -44,8 +44,8 @@ Float64 Pitch(std::span<const Float32> signal) {
 }
 
 /// The left channel of a second of that instrument, by another player.
-Signal PlayElsewhere(const TemporaryFolder& folder, UInt8 program) {
-  const Bytes track = {0, 0xC0, program, 0, 0x90, kKey, 100, 0x83, 0x40, 0x80, kKey, 0, 0, 0xFF, 0x2F, 0};
+Signal PlayElsewhere(const TemporaryFolder& folder, UInt8 program, UInt8 key = kKey) {
+  const Bytes track = {0, 0xC0, program, 0, 0x90, key, 100, 0x83, 0x40, 0x80, key, 0, 0, 0xFF, 0x2F, 0};
   const Bytes file = Join({Text("MThd"),
                            {0, 0, 0, 6, 0, 0, 0, 1, 0, 96},
                            Text("MTrk"),
@@ -61,8 +61,8 @@ Signal PlayElsewhere(const TemporaryFolder& folder, UInt8 program) {
   return left;
 }
 
-Signal Play(AudioUnit unit) {
-  EXPECT_EQ(MusicDeviceMIDIEvent(unit, 0x90, kKey, 100, 0), 0);
+Signal Play(AudioUnit unit, UInt8 key = kKey) {
+  EXPECT_EQ(MusicDeviceMIDIEvent(unit, 0x90, key, 100, 0), 0);
   Samples samples(2, kRate);
   const AudioTimeStamp time = SampleTime(0);
   EXPECT_EQ(AudioUnitRender(unit, nullptr, &time, 0, kRate, &samples.Prepare()), 0);
@@ -90,7 +90,8 @@ TEST(RealBankTest, InstrumentsAreAsHighAsElsewhere) {
   }
 }
 
-/// Organ, strings, brass, saxophone, clarinet and flute, 0.8 s into a note. One player may be louder throughout.
+/// Organ, strings, brass, saxophone, clarinet, flute, and a low and a high plucked string, 0.8 s into a note. One
+/// player may be louder throughout.
 TEST(RealBankTest, HeldNotesAreAsLoudAsElsewhere) {
   const TemporaryFolder folder;
   const QLRef bank = QLRef::Adopt(QLURLCreateWithFilePath(kBank, false));
@@ -98,10 +99,11 @@ TEST(RealBankTest, HeldNotesAreAsLoudAsElsewhere) {
   ASSERT_EQ(unit.Set(kUnitProperty_MaximumFramesPerSlice, UInt32{kRate}), 0);
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
   std::vector<Float64> differences;
-  for (const UInt8 program : {16, 48, 61, 66, 71, 73}) {
+  const struct { UInt8 program, key = kKey; } notes[] = {{16}, {48}, {61}, {66}, {71}, {73}, {45, 48}, {45, 72}};
+  for (const auto& [program, key] : notes) {
     ASSERT_EQ(unit.Set(kSamplerProperty_BankPreset, AUSamplerBankPreset{bank, 0x79, 0, program}), 0);
     const auto late = [](const Signal& signal) { return std::span(signal).subspan(kRate * 7 / 10, kRate / 5); };
-    differences.push_back(Decibels(late(Play(unit))) - Decibels(late(PlayElsewhere(folder, program))));
+    differences.push_back(Decibels(late(Play(unit, key))) - Decibels(late(PlayElsewhere(folder, program, key))));
   }
   const auto [least, most] = std::ranges::minmax(differences);
   EXPECT_LT(most - least, 2) << testing::PrintToString(differences);

@@ -281,6 +281,18 @@ TEST_F(SamplerTest, NotesMakeRoomForOthers) {
   }
 }
 
+TEST_F(SamplerTest, NotesThatStartTogetherTakeOnlyTheVoicesTheyNeed) {
+  constexpr UInt32 kZones = 8, kMostVoices = 120;
+  for (UInt32 i = 1; i < kZones; ++i) {
+    AUSamplerNewElement zone{};
+    zone.from.sample = kSampler_DefaultSample;
+    ASSERT_EQ(mUnit.Set(kSamplerProperty_AddZone, zone, kSamplerScope_Layer), 0);
+  }
+  for (UInt32 key = 40; key < 72; ++key) Send(0x90, key, 100);
+  Render(1024);
+  EXPECT_EQ(SoundingNotes(), kMostVoices / kZones);
+}
+
 /// However long the slice is.
 TEST_F(SamplerTest, AKeyStruckAgainLeavesNoGap) {
   Send(0x90, 69, 127);

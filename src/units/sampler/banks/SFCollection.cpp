@@ -186,6 +186,8 @@ SFSampleHeader SFCollection::ReadSampleHeader(UInt32 index) const {
   header.sampleRate = record.Le32();
   header.recordedKey = record.U8();
   header.pitchCorrection = record.Little<SInt8>();
+  record.Skip(2);  // the sample of the other side
+  header.isInROM = (record.Le16() & 0x8000) != 0;
   return header;
 }
 
@@ -206,7 +208,7 @@ class SFCollection::RegionBuilder {
       if (sample < mBank.SampleHeaders()) SetSample(zone, sample);
     };
     mBank.ForEachZone(instrument, mEffort, visit, [&](SFZone& zone, bool isForAllOthers) {
-      if (!isForAllOthers && !zone.generators.AnswersNothing()) Finish(zone.region);
+      if (!isForAllOthers && !zone.generators.AnswersNothing()) Finish(zone);
     });
   }
 
@@ -255,10 +257,33 @@ class SFCollection::RegionBuilder {
     region.articulations.SetParameterValue(kSlot_KeyToPitch, centsPerKey * 128 * 65536);
   }
 
-  void Finish(DlsRegion& region) {
+  /// Keys make a stage shorter or longer from middle C on, where a region says it from key 0 on.
+  static void ScaleTime(DlsRegion& region, SInt32 centsPerKey, ArticulationSlot time, ArticulationSlot keyToTime) {
+    if (centsPerKey == 0) return;
+    constexpr SInt32 kMiddleC = 60, kKeys = 128, kOne = 65536, kShortest = -12000, kMinute = 7088;
+    constexpr SInt32 kMostCentsPerKey = 255;  // that the articulation has room for
+    Articulations& articulations = region.articulations;
+    const SInt32 atMiddleC = std::max(articulations.GetParameterValue(time) / kOne, kShortest);
+    const SInt32 steepest = std::clamp((kMinute - atMiddleC) / kMiddleC, 0, kMostCentsPerKey);  // no stage is longer
+    centsPerKey = std::clamp(centsPerKey, -kMostCentsPerKey, steepest);
+    articulations.SetParameterValue(time, (atMiddleC + kMiddleC * centsPerKey) * kOne);
+    articulations.SetParameterValue(keyToTime, -kKeys * centsPerKey * kOne);
+  }
+
+  void Finish(SFZone& zone) {
     if (mRegions.size() == kMostRegions) Throw(kUnitError_InvalidFile);
-    region.articulations.SetParameterValue(kSlot_LFOToPitchByWheel, 50 * 65536);
-    region.articulations.SetParameterValue(kSlot_BendToPitch, 12800 * 65536);
+    DlsRegion& region = zone.region;
+    Articulations& articulations = region.articulations;
+    ScaleTime(region, zone.generators[kSF_KeyToEG1Hold], kSlot_EG1Hold, kSlot_KeyToEG1Hold);
+    ScaleTime(region, zone.generators[kSF_KeyToEG1Decay], kSlot_EG1Decay, kSlot_KeyToEG1Decay);
+    ScaleTime(region, zone.generators[kSF_KeyToEG2Hold], kSlot_EG2Hold, kSlot_KeyToEG2Hold);
+    ScaleTime(region, zone.generators[kSF_KeyToEG2Decay], kSlot_EG2Decay, kSlot_KeyToEG2Decay);
+    if (!articulations.IsSet(kSlot_FilterCutoff)) {  // of the resonance of an open filter, its lower level is heard
+      region.sampleInfo.attenuation -= std::max(articulations.GetParameterValue(kSlot_FilterQ), 0) / 2;
+      articulations.SetParameterValue(kSlot_FilterQ, 0);
+    }
+    articulations.SetParameterValue(kSlot_LFOToPitchByWheel, 50 * 65536);
+    articulations.SetParameterValue(kSlot_BendToPitch, 12800 * 65536);
     mRegions.push_back(region);
   }
 
@@ -296,6 +321,8 @@ std::unique_ptr<DlsWave> SFCollection::ReadWave(UInt32 waveID) {
     if (found == mOwnSampleHeaders.end()) return nullptr;
     header = found->second;
   }
+
+  if (header.isInROM) header.start = header.end = 0;
 
   auto wave = std::make_unique<DlsWave>();
   wave->name = header.name;

@@ -25,6 +25,7 @@ struct SFSampleHeader {
   UInt32 sampleRate;
   UInt8 recordedKey;
   SInt8 pitchCorrection;  // cents
+  bool isInROM;           // of a sound card: the bank does not have it
 };
 
 /// A bank in SoundFont 2 form. Its waves are numbered like its sample headers. After them come the waves of zones that

@@ -27,6 +27,8 @@ SInt16 Intersection(SInt16 zoneAmount, SInt16 presetAmount) {
   return range.Amount();
 }
 
+SInt16 Sum(SInt16 a, SInt16 b) { return static_cast<SInt16>(std::clamp(a + b, -32768, 32767)); }
+
 SInt32 Whole(SInt16 value) { return value * 65536; }
 SInt32 Tenth(SInt16 value) { return static_cast<SInt32>(SInt64{value} * 65536 / 10); }
 SInt32 Plain(SInt16 value) { return value; }
@@ -54,7 +56,7 @@ constexpr Translation kTranslations[] = {
     {6, kSlot_VibratoToPitch, Tenth},
     {7, kSlot_EG2ToPitch, Tenth},
     {8, kSlot_FilterCutoff, Whole},
-    {9, kSlot_FilterQ, Tenth},
+    {9, kSlot_FilterQ, Whole},
     {10, kSlot_LFOToCutoff, Tenth},
     {11, kSlot_EG2ToCutoff, Tenth},
     {13, kSlot_LFOToGain, Tenth},
@@ -71,16 +73,12 @@ constexpr Translation kTranslations[] = {
     {28, kSlot_EG2Decay, Whole},
     {29, kSlot_EG2Sustain, ModulationSustain},
     {30, kSlot_EG2Release, Whole},
-    {31, kSlot_KeyToEG2Hold, Whole},
-    {32, kSlot_KeyToEG2Decay, Whole},
     {33, kSlot_EG1Delay, Whole},
     {34, kSlot_EG1Attack, Whole},
     {35, kSlot_EG1Hold, Whole},
     {36, kSlot_EG1Decay, Whole},
     {37, kSlot_EG1Sustain, VolumeSustain},
     {38, kSlot_EG1Release, Whole},
-    {39, kSlot_KeyToEG1Hold, Whole},
-    {40, kSlot_KeyToEG1Decay, Whole},
 };
 
 void SetRange(SInt16 value, UInt16& low, UInt16& high) {
@@ -139,7 +137,7 @@ void SFGenerators::SumValueFrom(UInt16 generator, const SFGenerators& preset) {
     case kSF_RootKey:
       return Force(generator, preset[generator]);
     default:
-      return Force(generator, static_cast<SInt16>(mValues[generator] + preset[generator]));
+      return Force(generator, Sum(mValues[generator], preset[generator]));
   }
 }
 
@@ -147,7 +145,7 @@ void SFZone::ParseGenerator(UInt16 generator, SInt16 value) {
   constexpr SInt16 kLoop = 1, kLoopUntilRelease = 3;
   Articulations& articulations = region.articulations;
   const auto* found = std::ranges::find(kTranslations, generator, &Translation::generator);
-  if (found != std::end(kTranslations) && !articulations.IsSet(found->slot)) {
+  if (found != std::end(kTranslations)) {
     articulations.SetParameterValue(found->slot, found->convert(value));
   }
   switch (generator) {

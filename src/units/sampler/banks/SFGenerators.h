@@ -14,6 +14,10 @@ enum SFGenerator : UInt16 {
   kSF_StartCoarseOffset = 4,
   kSF_FilterCutoff = 8,
   kSF_EndCoarseOffset = 12,
+  kSF_KeyToEG2Hold = 31,
+  kSF_KeyToEG2Decay = 32,
+  kSF_KeyToEG1Hold = 39,
+  kSF_KeyToEG1Decay = 40,
   kSF_Instrument = 41,
   kSF_KeyRange = 43,
   kSF_VelocityRange = 44,
@@ -59,7 +63,7 @@ class SFGenerators {
 
 /// A region while its generators are read.
 struct SFZone {
-  /// Writes a generator into the region. An articulation keeps its first value.
+  /// Writes a generator into the region.
   void ParseGenerator(UInt16 generator, SInt16 value);
 
   SFGenerators generators;

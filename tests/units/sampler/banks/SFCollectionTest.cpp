@@ -18,6 +18,7 @@ using Zones = std::vector<Zone>;
 struct Sample {
   SInt64 start, end, loopStart, loopEnd;
   int key = 60;
+  int type = 1;
 };
 
 Bytes Name(std::string name) {
@@ -42,7 +43,7 @@ struct Bank {
     }
     for (const Sample& sample : samples) {
       shdr = Join({shdr, Name("Sample"), Longs({sample.start, sample.end, sample.loopStart, sample.loopEnd, 44100}),
-                   Bytes{static_cast<UInt8>(sample.key), 5}, Words({0, 1})});
+                   Bytes{static_cast<UInt8>(sample.key), 5}, Words({0, sample.type})});
     }
     phdr = Join({phdr, Name("EOP"), Words({0, 0, Count(pbag)}), Bytes(12)});
     inst = Join({inst, Name("EOI"), Words({Count(ibag)})});
@@ -119,6 +120,40 @@ TEST(SFCollection, TurnsGeneratorsIntoArticulations) {
   }
 }
 
+TEST(SFCollection, KeysMakeStagesShorterFromMiddleCOn) {
+  const struct {
+    Generator time, centsPerKey;
+    ArticulationSlot slot, slope;
+    SInt32 atKey36, atKey60;  // time cents
+  } cases[] = {
+      {{36, 2447}, {40, 70}, kSlot_EG1Decay, kSlot_KeyToEG1Decay, 4127, 2447},
+      {{35, 0}, {39, -40}, kSlot_EG1Hold, kSlot_KeyToEG1Hold, -960, 0},
+      {{28, 1200}, {32, 90}, kSlot_EG2Decay, kSlot_KeyToEG2Decay, 3360, 1200},
+      {{27, -12000}, {31, 100}, kSlot_EG2Hold, kSlot_KeyToEG2Hold, -9600, -12000},
+      {{36, 6386}, {40, 100}, kSlot_EG1Decay, kSlot_KeyToEG1Decay, 6650, 6386}};  // no stage takes over a minute
+  for (const auto& [time, centsPerKey, slot, slope, atKey36, atKey60] : cases) {
+    const Articulations sound =
+        RegionsOf({{kWholeInstrument}, {{{centsPerKey, time, kTheSample}}}}).at(0).articulations;
+    const auto timeAt = [&](SInt32 key) {
+      return (sound.GetParameterValue(slot) + sound.GetParameterValue(slope) / 128 * key) / 65536;
+    };
+    EXPECT_EQ(timeAt(36), atKey36) << time.amount;
+    EXPECT_EQ(timeAt(60), atKey60) << time.amount;
+  }
+}
+
+TEST(SFCollection, ResonanceLowersTheLevelOfAnOpenFilter) {
+  const auto play = [](Zone zone) {
+    zone.insert(zone.end(), {{9, 100}, kTheSample});
+    return RegionsOf({{kWholeInstrument}, {{zone}}}).at(0);
+  };
+  const DlsRegion filtered = play({{kSF_FilterCutoff, 9000}}), open = play({});
+  EXPECT_EQ(filtered.articulations.GetParameterValue(kSlot_FilterQ), 10 * 655360);  // the filter does it itself
+  EXPECT_EQ(filtered.GetGain(), 0);
+  EXPECT_EQ(open.articulations.GetParameterValue(kSlot_FilterQ), 0);
+  EXPECT_EQ(open.GetGain(), -5);
+}
+
 TEST(SFCollection, CombinesPresetAndInstrument) {
   const auto only = [](const Zone& preset, Zone instrument) {
     Zone zone = preset;
@@ -134,7 +169,8 @@ TEST(SFCollection, CombinesPresetAndInstrument) {
     return region.articulations.GetParameterValue(kSlot_FilterCutoff) / 65536;
   };
   EXPECT_EQ(cutoff(only({{kSF_FilterCutoff, -1200}}, {})), 12300);
-  EXPECT_EQ(cutoff(only({{kSF_FilterCutoff, -1200}}, {{kSF_FilterCutoff, 9000}})), 9000);  // the zone's own value stays
+  EXPECT_EQ(cutoff(only({{kSF_FilterCutoff, -1200}}, {{kSF_FilterCutoff, 9000}})), 7800);
+  EXPECT_EQ(cutoff(only({{kSF_FilterCutoff, 24000}}, {{kSF_FilterCutoff, 9000}})), 32767);
 }
 
 TEST(SFCollection, ZonesOutsideThePresetsRangeOnlyKeepTheirWavesNumbers) {
@@ -220,12 +256,16 @@ TEST(SFCollection, WavesKeepTheirNumbersWhateverIsReadFirst) {
 }
 
 TEST(SFCollection, WavesOutsideTheDataAreNotValid) {
-  const Bytes file =
-      Bank{{kWholeInstrument}, {{{kTheSample}}}, {{90, 100, 0, 0}, {90, 101, 0, 0}, {9, 8, 0, 0}}}.Make();
+  const Bytes file = Bank{{kWholeInstrument},
+                          {{{kTheSample}}},
+                          {{90, 100, 0, 0}, {90, 101, 0, 0}, {9, 8, 0, 0}, {0, 50, 0, 0, 60, 0x8001}}}
+                         .Make();
   SFCollection reader(file);
   EXPECT_TRUE(reader.ReadWave(0)->IsValid());
   EXPECT_FALSE(reader.ReadWave(1)->IsValid());
   EXPECT_FALSE(reader.ReadWave(2)->IsValid());
+  EXPECT_TRUE(reader.ReadWave(3)->IsValid());
+  EXPECT_EQ(reader.ReadWave(3)->frames, 0u);  // it is in the ROM of a sound card
 }
 
 /// 300 zones of a preset with 300 zones of an instrument each.
