@@ -74,7 +74,13 @@ int main(void) {
   Check(AudioOutputUnitStart(echo.unit), "reach the media server");
 
   printf("Ctrl-C ends\n");
-  while (!gInterrupted) usleep(100000);
+  while (!gInterrupted) {
+    usleep(100000);
+    UInt32 isRunning = 0, size = sizeof isRunning;
+    AudioUnitGetProperty(echo.unit, kUnitProperty_IsRunning, kUnitScope_Global, 0, &isRunning, &size);
+    /* The media server has ended. This waits a little for the next one. */
+    if (!isRunning) Check(AudioOutputUnitStart(echo.unit), "reach the media server any more");
+  }
   AudioOutputUnitStop(echo.unit);
   AudioComponentInstanceDispose(echo.unit);
   return 0;

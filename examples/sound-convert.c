@@ -101,6 +101,30 @@ static void ConvertWell(ExtAudioFileRef file) {
   if (converter) AudioConverterSetProperty(converter, kConverterProperty_SampleRateQuality, sizeof highest, &highest);
 }
 
+/* Formats differ in the order of their speakers: AAC begins with the centre. Reads them in the order that all others
+   expect, which is that of the bits of a layout's bitmap. */
+static void UseCommonOrder(ExtAudioFileRef input) {
+  const UInt32 room = sizeof(AudioChannelLayout) + 17 * sizeof(AudioChannelDescription);
+  AudioChannelLayout* layout = calloc(1, room);
+  UInt32 size = room;
+  OSStatus status = ExtAudioFileGetProperty(input, kExtFileProperty_FileChannelLayout, &size, layout);
+  const UInt32 tag = layout->layoutTag;
+  size = room;
+  if (status == 0) {
+    status = AudioFormatGetProperty(kFormatProperty_ChannelLayoutForTag, sizeof tag, &tag, &size, layout);
+  }
+  AudioChannelLayout common = {0};
+  common.layoutTag = kChannelLayoutTag_UseBitmap;
+  for (UInt32 i = 0; status == 0 && i < layout->numberChannelDescriptions; ++i) {
+    const UInt32 label = layout->channelDescriptions[i].channelLabel;
+    if (label >= 1 && label <= 18) common.channelBitmap |= 1u << (label - 1);
+  }
+  free(layout);
+  /* Refused unless it has all channels: then they stay as they are. */
+  ExtAudioFileSetProperty(input, kExtFileProperty_ClientChannelLayout,
+                          offsetof(AudioChannelLayout, channelDescriptions), &common);
+}
+
 int main(int argc, char** argv) {
   const OSType fileType = argc > 2 ? ChooseFileType(argv[2]) : 0;
   const Float64 wantedRate = argc > 3 ? atof(argv[3]) : 0;
@@ -143,6 +167,7 @@ int main(int argc, char** argv) {
                                                0};
   SetClientFormat(input, &samples);
   ConvertWell(input);
+  if (channels > 2) UseCommonOrder(input);
   SetClientFormat(output, &samples);
 
   enum { kFramesAtOnce = 8192 };

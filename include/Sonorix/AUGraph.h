@@ -51,6 +51,7 @@ SONORIX_BEGIN
 SONORIX_EXPORT OSStatus NewAUGraph(AUGraph* outGraph);
 SONORIX_EXPORT OSStatus DisposeAUGraph(AUGraph graph);
 
+/* The description names one component: no code of it may be 0, as it may in a search. */
 SONORIX_EXPORT OSStatus AUGraphAddNode(AUGraph graph, const AudioComponentDescription* description, AUNode* outNode);
 SONORIX_EXPORT OSStatus AUGraphRemoveNode(AUGraph graph, AUNode node);
 SONORIX_EXPORT OSStatus AUGraphGetNodeCount(AUGraph graph, UInt32* outNumberNodes);

@@ -192,8 +192,9 @@ enum {
 };
 
 /* An instrument of a DLS or SoundFont 2 bank. In General MIDI the melodic ones are in the bank 0x79 0, and the
-   percussion in 0x78 0. Setting it gives kFileError_FileNotFound when there is no such file, and kUnitError_InvalidFile
-   when it is no bank of the kind that its name ends in: .sf2, or .dls. */
+   percussion in 0x78 0. Setting it gives kFileError_FileNotFound when there is no such file, kFileError_EndOfFile when
+   it is empty or cut short, and kUnitError_InvalidFile when it is no bank of the kind that its name ends in: .sf2, or
+   .dls. */
 typedef struct AUSamplerBankPreset {
   QLURLRef bank;
   UInt8 bankMSB;

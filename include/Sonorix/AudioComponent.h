@@ -60,7 +60,8 @@ SONORIX_EXPORT OSStatus AudioComponentCopyName(AudioComponent component, QLStrin
 SONORIX_EXPORT OSStatus AudioComponentGetVersion(AudioComponent component, UInt32* outVersion);
 
 SONORIX_EXPORT OSStatus AudioComponentInstanceNew(AudioComponent component, AudioComponentInstance* outInstance);
-/* The instance is gone: unlike files and graphs, nothing notices a later use. */
+/* Not while another call uses the instance, nor in a callback of its own render. It is gone then: unlike with files and
+   graphs, nothing notices a later use. */
 SONORIX_EXPORT OSStatus AudioComponentInstanceDispose(AudioComponentInstance instance);
 SONORIX_EXPORT AudioComponent AudioComponentInstanceGetComponent(AudioComponentInstance instance);
 /* Whether the instance's plug-in has a method for a selector. */

@@ -6,8 +6,8 @@
    call.
 
    Callbacks come on the run loop that the queue was made with, while it runs in the given mode, or else on a thread of
-   the library's own. They may call all functions of their queue. Disposal callbacks come on the run loop of the thread
-   that asked for them. */
+   the library's own: one for all queues, so that a callback that waits holds up the others. They may call all functions
+   of their queue. Disposal callbacks come on the run loop of the thread that asked for them. */
 
 #include <Sonorix/SonorixBase.h>
 
@@ -153,8 +153,8 @@ typedef void (*AudioQueueDisposalCallback)(void* userData, AudioQueueRef queue);
 SONORIX_BEGIN
 
 /* Without a run loop the callbacks come on a thread of the library's own; a null mode is the common ones. Without a
-   media server the call gives kGenericError_NoMediaServer after some seconds. A recording format may have fields of 0
-   for the library to fill in. */
+   media server the call gives kGenericError_NoMediaServer; see there. A recording format may have fields of 0 for the
+   library to fill in. */
 SONORIX_EXPORT OSStatus AudioQueueNewOutput(const AudioStreamBasicDescription* format,
                                             AudioQueueOutputCallback callback, void* userData, QLRunLoopRef runLoop,
                                             QLStringRef runLoopMode, UInt32 flags, AudioQueueRef* outQueue);

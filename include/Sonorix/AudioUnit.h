@@ -551,6 +551,7 @@ typedef struct MusicDeviceNoteParams {
 
 SONORIX_BEGIN
 
+/* Makes the unit ready to render. Most units take no other formats until they are uninitialized. */
 SONORIX_EXPORT OSStatus AudioUnitInitialize(AudioUnit unit);
 SONORIX_EXPORT OSStatus AudioUnitUninitialize(AudioUnit unit);
 
@@ -583,9 +584,12 @@ SONORIX_EXPORT OSStatus AudioUnitSetParameter(AudioUnit unit, UInt32 parameterID
 SONORIX_EXPORT OSStatus AudioUnitScheduleParameters(AudioUnit unit, const AudioUnitParameterEvent* events,
                                                     UInt32 numberEvents);
 
+/* Forgets the sound so far: echoes, tails and notes. The whole unit is kUnitScope_Global, 0. */
 SONORIX_EXPORT OSStatus AudioUnitReset(AudioUnit unit, UInt32 scope, UInt32 element);
 
-/* ioActionFlags may be null. Buffers without data are pointed at the unit's own until its next render. */
+/* Each render goes on where the one before ended, and its sample time must say so: with the same time again many units
+   give the same sound again. ioActionFlags may be null. Buffers without data are pointed at the unit's own until its
+   next render. */
 SONORIX_EXPORT OSStatus AudioUnitRender(AudioUnit unit, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp,
                                         UInt32 outputBus, UInt32 numberFrames, AudioBufferList* ioData);
 SONORIX_EXPORT OSStatus AudioUnitComplexRender(AudioUnit unit, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp,
@@ -600,12 +604,18 @@ SONORIX_EXPORT OSStatus AudioUnitProcessMultiple(AudioUnit unit, UInt32* ioActio
                                                  const AudioBufferList** inputLists, UInt32 numberOutputLists,
                                                  AudioBufferList** ioOutputLists);
 
+/* For units that play and record. The start initializes the unit if need be. From then on its callbacks come on a
+   real-time thread of the library's own, until the stop returns. When the media server ends, the unit stops and tells
+   the listeners of kUnitProperty_IsRunning; it can be started again. */
 SONORIX_EXPORT OSStatus AudioOutputUnitStart(AudioUnit unit);
 SONORIX_EXPORT OSStatus AudioOutputUnitStop(AudioUnit unit);
+
+/* Offsets are frames in the next render. A group is a MIDI channel, from 0. The sampler ignores the instrument's ID. */
 
 SONORIX_EXPORT OSStatus MusicDeviceMIDIEvent(AudioUnit unit, UInt32 status, UInt32 data1, UInt32 data2,
                                              UInt32 offsetSampleFrame);
 SONORIX_EXPORT OSStatus MusicDeviceSysEx(AudioUnit unit, const UInt8* data, UInt32 length);
+/* The note sounds until it is stopped by the identifier that it gets. */
 SONORIX_EXPORT OSStatus MusicDeviceStartNote(AudioUnit unit, UInt32 instrumentID, UInt32 groupID,
                                              NoteInstanceID* outNoteInstanceID, UInt32 offsetSampleFrame,
                                              const MusicDeviceNoteParams* parameters);

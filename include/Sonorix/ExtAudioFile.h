@@ -6,6 +6,10 @@
    is compressed. A new client format takes a file that is read back to its first frame. One thread at a time uses a
    file.
 
+   Surround sound is read in the order of the file's channel layout, which begins with the centre in AAC files, and
+   written in that of a layout's bitmap: left, right, centre, low frequencies, surround. A client channel layout chooses
+   another.
+
    To fewer channels it drops sound: mono is the left channel of stereo, and the centre of 5.1, and stereo is the two
    front speakers of 5.1. Set kConverterProperty_Downmix to 1 for a mix of all, and for another sample rate
    kConverterProperty_SampleRateQuality to 127: both of the file's converter (kExtFileProperty_AudioConverter), after

@@ -125,6 +125,7 @@ enum { kMusicFileLoad_ChannelsToTracks = 0x1 /* a track for each MIDI channel, a
 enum { kMusicFileCreate_Replace = 0x1 /* a file that is there */ };
 
 enum {
+  kMusicError_FileAccess = -1, /* it is not there, or cannot be read or written */
   kMusicError_DamagedTrack = -3,
   kMusicError_FileExists = -54,
   kMusicError_SequenceType = -10846, /* does not go with the tempo events or the resolution */
@@ -150,6 +151,7 @@ SONORIX_BEGIN
 /* Sequences */
 
 SONORIX_EXPORT OSStatus NewMusicSequence(MusicSequence* outSequence);
+/* With its tracks. kMusicError_SequenceInUse while a player has it. */
 SONORIX_EXPORT OSStatus DisposeMusicSequence(MusicSequence sequence);
 
 SONORIX_EXPORT OSStatus MusicSequenceNewTrack(MusicSequence sequence, MusicTrack* outTrack);
@@ -160,7 +162,8 @@ SONORIX_EXPORT OSStatus MusicSequenceGetIndTrack(MusicSequence sequence, UInt32 
 SONORIX_EXPORT OSStatus MusicSequenceGetTrackIndex(MusicSequence sequence, MusicTrack track, UInt32* outIndex);
 SONORIX_EXPORT OSStatus MusicSequenceGetTempoTrack(MusicSequence sequence, MusicTrack* outTrack);
 
-/* Points every track at the graph's first music device. Without a graph the sequence makes one itself. */
+/* Points every track at the graph's first music device. The graph stays the caller's. Without one the sequence
+   makes its own. */
 SONORIX_EXPORT OSStatus MusicSequenceSetAUGraph(MusicSequence sequence, AUGraph graph);
 SONORIX_EXPORT OSStatus MusicSequenceGetAUGraph(MusicSequence sequence, AUGraph* outGraph);
 /* Points every track at a MIDI destination. */
@@ -191,7 +194,8 @@ SONORIX_EXPORT OSStatus MusicSequenceBarBeatTimeToBeats(MusicSequence sequence, 
 
 SONORIX_EXPORT OSStatus MusicSequenceSetUserCallback(MusicSequence sequence, MusicSequenceUserCallback callback,
                                                      void* clientData);
-/* "tempo", "time signature", "key signature", "title", "copyright" and "lyrics", as far as they are there. */
+/* "tempo", "time signature", "key signature", "title", "copyright" and "lyrics", as far as they are there. The caller
+   releases it. */
 SONORIX_EXPORT QLDictionaryRef MusicSequenceGetInfoDictionary(MusicSequence sequence);
 
 /* Tracks. A range of events ends before its end time; an end below 0 is that of the track. */

@@ -36,7 +36,9 @@ enum {
   kGenericError_Unimplemented = -4, /* not by this object */
   kGenericError_Parameter = -50,    /* a pointer, reference or number that cannot be */
   kGenericError_MemoryFull = -108,
-  kGenericError_NoMediaServer = 0x10000003 /* 268435459: nobody serves, or no more: start plenumd */
+  /* 268435459: nobody serves, or no more: start plenumd. One may be starting, so the first call that needs it waits for
+     a second, and after the end of another server for a few. The calls after that do not wait again. */
+  kGenericError_NoMediaServer = 0x10000003
 };
 
 /* Four ASCII characters, the first in the most significant byte. */

@@ -1,9 +1,26 @@
 #include "platform/hardware/FileDriver.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <stdexcept>
 #include <system_error>
+
+namespace {
+
+/// A mono device would play stereo louder than it can.
+AudioStreamBasicDescription OutputFor(const AudioStreamBasicDescription& input) {
+  return PCMStreamFormat(input.sampleRate, std::max<UInt32>(input.channelsPerFrame, 2), input.bitsPerChannel,
+                         input.formatFlags & kStreamFormat_Float);
+}
+
+DeviceSetup SetupFor(const AudioStreamBasicDescription& input) {
+  DeviceSetup setup = PlainSetup(input);
+  setup.output.streams = {OutputFor(input)};
+  return setup;
+}
+
+}  // namespace
 
 std::unique_ptr<DeviceDriver> FileDriver::Make(const std::string& outputPath, const std::string& inputPath) {
   std::unique_ptr<WaveReader> input;
@@ -23,9 +40,9 @@ std::unique_ptr<DeviceDriver> FileDriver::Make(const std::string& outputPath, co
 
 FileDriver::FileDriver(const AudioStreamBasicDescription& format, const std::string& outputPath,
                        std::unique_ptr<WaveReader> input)
-    : HostPacedDriver(PlainSetup(format), Formats::kFixed),
+    : HostPacedDriver(SetupFor(format), Formats::kFixed),
       mInput(std::move(input)),
-      mOutput(std::make_unique<WaveWriter>(outputPath, format)) {}
+      mOutput(std::make_unique<WaveWriter>(outputPath, OutputFor(format))) {}
 
 void FileDriver::Read(SInt64, AudioBufferList& input) {
   if (mInput) mInput->Read(input.buffers[0].data, input.buffers[0].dataByteSize);

@@ -41,7 +41,10 @@ void AppendCommentStringToDictionary(HvQLDictionary& dictionary, QLStringRef com
 QLRef CopyFileText(ByteSpan text, QLStringEncoding encoding) {
   text = text.first(std::ranges::find(text, 0) - text.begin());
   if (text.empty()) return QLRef();
-  if (QLRef whole = QLRef::Adopt(QLStringCreateWithBytes(text.data(), text.size(), encoding))) return whole;
+  // Many writers put UTF-8 into any file, and other text is hardly ever valid UTF-8 by chance.
+  for (const QLStringEncoding likely : {kQLEncoding_UTF8, encoding}) {
+    if (QLRef whole = QLRef::Adopt(QLStringCreateWithBytes(text.data(), text.size(), likely))) return whole;
+  }
   const std::u16string mended = DecodeDamagedText(text, encoding);
   return QLRef::Adopt(QLStringCreateWithCharacters(reinterpret_cast<const UInt16*>(mended.data()), mended.size()));
 }

@@ -50,29 +50,41 @@ class ID3ParserHandle : public TOpaqueObject<ID3ParserID, ID3ParserHandle> {
   enum class Follower { kKnownFrame, kPossible, kNeither };
 
   std::span<const ID3FrameInfo> KnownFrames() const { return mTag ? std::span(mTag->Frames()) : std::span(kV1Frames); }
+  void ReadTagHeader();
+  void Resynchronize();
   void ReadNextFrame();
   bool HasPlainSize(const UInt8* frameHeader, UInt32 offset) const;
   Follower LookAt(UInt32 offset) const;
 
   void* mClientData;
   ID3ParserReadProc mReadProc;
-  std::optional<ID3TagBase> mTag;  // none for version 1
+  std::optional<ID3TagBase> mTag;      // none for version 1
+  std::vector<UInt8> mResynchronized;  // the tag, where its offsets are not those of the client's bytes
 };
 
-/// Bytes of the tag, on loan from the client.
+/// Bytes of the tag, on loan from the client unless the parser has made its own.
 class ID3ParserHandle::Delivery {
  public:
   Delivery(const ID3ParserHandle& parser, UInt32 offset, UInt32 size) : mParser(parser), mOffset(offset), mSize(size) {
+    if (IsOwn()) return;
     ThrowIfError(parser.mReadProc(parser.mClientData, kID3ParserRead_Deliver, offset, size, &mBytes, &mCount));
   }
-  ~Delivery() { mParser.mReadProc(mParser.mClientData, kID3ParserRead_Release, mOffset, mSize, &mBytes, &mCount); }
+  ~Delivery() {
+    if (!IsOwn()) mParser.mReadProc(mParser.mClientData, kID3ParserRead_Release, mOffset, mSize, &mBytes, &mCount);
+  }
   Delivery(const Delivery&) = delete;
   Delivery& operator=(const Delivery&) = delete;
 
   /// May be fewer or more than asked for.
-  ByteSpan Bytes() const { return {static_cast<const UInt8*>(mBytes), mBytes ? mCount : 0}; }
+  ByteSpan Bytes() const {
+    if (!IsOwn()) return {static_cast<const UInt8*>(mBytes), mBytes ? mCount : 0};
+    const ByteSpan tag = mParser.mResynchronized;
+    return tag.subspan(std::min<size_t>(mOffset, tag.size()));
+  }
 
  private:
+  bool IsOwn() const { return !mParser.mResynchronized.empty(); }
+
   const ID3ParserHandle& mParser;
   UInt32 mOffset;
   UInt32 mSize;
@@ -82,12 +94,29 @@ class ID3ParserHandle::Delivery {
 
 ID3ParserHandle::ID3ParserHandle(void* clientData, ID3ParserReadProc readProc)
     : mClientData(clientData), mReadProc(readProc) {
+  ReadTagHeader();
+  if (mTag && mTag->IsUnsynchronized() && mTag->GetMajorVersion() < 4) Resynchronize();
+}
+
+void ID3ParserHandle::ReadTagHeader() {
   const Delivery header(*this, 0, ID3TagBase::kTagHeaderSize);
   const ByteSpan bytes = header.Bytes();
   if (bytes.size() < ID3TagBase::kTagHeaderSize) Throw(kID3ParserError_Unspecified);
   if (IsV1Tag(bytes.data())) return;
   mTag.emplace(bytes.data());
   if (!mTag->Init()) Throw(kID3ParserError_Unspecified);
+}
+
+/// A tag that cannot be had whole is read as it is.
+void ID3ParserHandle::Resynchronize() {
+  std::vector<UInt8> tag;
+  CatchStatus(0, 0, [&] {
+    const Delivery whole(*this, 0, mTag->GetTagSize());
+    const ByteSpan bytes = whole.Bytes().first(std::min<size_t>(whole.Bytes().size(), mTag->GetTagSize()));
+    tag = ResynchronizeID3(bytes).value_or(std::vector<UInt8>());
+    return OSStatus{kNoError};
+  });
+  mResynchronized = std::move(tag);
 }
 
 UInt32 ID3ParserHandle::CountFrames() {
@@ -123,7 +152,16 @@ std::vector<ID3Field> ID3ParserHandle::ReadFrame(UInt32 offset) const {
   if (frame.Bytes().size() < info->frameSize) return {};
   const ByteSpan bytes = frame.Bytes().first(info->frameSize);
   if (!mTag) return ReadID3V1Field(offset, bytes);
-  return ReadID3Frame(mTag->GetMajorVersion(), info->frameID, bytes.subspan(mTag->GetFrameHeaderSize()));
+  const ByteSpan payload = bytes.subspan(mTag->GetFrameHeaderSize());
+  if (mTag->GetMajorVersion() < 4) return ReadID3Frame(mTag->GetMajorVersion(), info->frameID, payload);
+
+  constexpr UInt8 kUnsynchronized = 0x02, kHasLength = 0x01;
+  constexpr size_t kLengthSize = 4;
+  const UInt8 flags = bytes[9];
+  const ByteSpan stored = payload.subspan(flags & kHasLength ? std::min(kLengthSize, payload.size()) : 0);
+  const bool isUnsynchronized = mTag->IsUnsynchronized() || flags & kUnsynchronized;
+  const auto plain = isUnsynchronized ? ResynchronizeID3(stored) : std::nullopt;
+  return ReadID3Frame(mTag->GetMajorVersion(), info->frameID, plain ? ByteSpan(*plain) : stored);
 }
 
 /// Records one more frame, finds the end of the tag, or passes over what lies before the first frame.

@@ -147,6 +147,18 @@ UInt32 ID3Size(ByteSpan bytes) {
   return SyncSafe(LoadBig<UInt32>(&bytes[6])) + ID3TagBase::kTagHeaderSize;
 }
 
+std::optional<std::vector<UInt8>> ResynchronizeID3(ByteSpan bytes) {
+  std::vector<UInt8> result;
+  result.reserve(bytes.size());
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    result.push_back(bytes[i]);
+    if (bytes[i] != 0xFF || i + 1 == bytes.size()) continue;
+    if (bytes[i + 1] >= 0xE0) return std::nullopt;
+    if (bytes[i + 1] == 0) ++i;
+  }
+  return result;
+}
+
 ID3TagBase::ID3TagBase(const void* tagHeader) { std::memcpy(mTagHeader.data(), tagHeader, mTagHeader.size()); }
 
 bool ID3TagBase::Init() {

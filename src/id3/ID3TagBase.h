@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "Sonorix/ID3Parser.h"
@@ -15,6 +16,11 @@ constexpr UInt32 kID3V1TagSize = 128;
 /// The size of the tag that the bytes start with, to find what lies behind it; 0 without a tag, and for a version 2
 /// tag when its first ten bytes are not there.
 UInt32 ID3Size(ByteSpan bytes);
+
+/// Writers may put a 0 behind each byte 0xFF, so that players do not take a tag for sound. Gives the bytes without
+/// these, or nothing when that was not done to them.
+std::optional<std::vector<UInt8>> ResynchronizeID3(ByteSpan bytes);
+
 constexpr UInt32 kID3GenreCount = 148;
 
 /// Whether a text is the exact name of a genre, and which.
@@ -41,6 +47,9 @@ class ID3TagBase {
   UInt32 GetMajorVersion() const { return mMajorVersion; }
   UInt32 GetTagSize() const { return mTagSize; }  // header, frames, padding and footer
   UInt32 GetFrameHeaderSize() const { return mFrameHeaderSize; }
+  /// Whether the tag says that ResynchronizeID3 is needed: up to version 2.3 for all behind its header, then for the
+  /// payload of each frame.
+  bool IsUnsynchronized() const { return mTagHeader[5] & 0x80; }
   const std::vector<ID3FrameInfo>& Frames() const { return mFrames; }
   /// Where the frame after the last recorded one starts.
   UInt32 GetNextFrameOffset() const;

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr OSStatus kFileFailure = -1;
-
 OSStatus Load(MusicSequence ref, QLDataRef data, OSType fileType, UInt32 flags) {
   return MusicCall(ref, [&](Sequence& sequence) {
     const ByteSpan bytes(QLDataGetBytePtr(data), QLDataGetLength(data));
@@ -33,7 +31,8 @@ QLRef Save(Sequence& sequence, SInt16 resolution) {
 void SaveToURL(const QLRef& data, QLURLRef url) {
   char path[PATH_MAX];
   constexpr mode_t kUsualMode = 0666;
-  if (!QLURLGetFileSystemPath(url, path, sizeof path) || !QLReplaceFile(path, data, kUsualMode)) Throw(kFileFailure);
+  if (!QLURLGetFileSystemPath(url, path, sizeof path) || !QLReplaceFile(path, data, kUsualMode))
+    Throw(kMusicError_FileAccess);
 }
 
 bool Exists(QLURLRef url) {
@@ -136,7 +135,7 @@ OSStatus MusicSequenceFileLoad(MusicSequence sequence, QLURLRef url, OSType file
   QLDataRef bytes = nullptr;
   const bool isThere = QLURLCreateDataAndPropertiesFromResource(url, &bytes);
   const QLRef data = QLRef::Adopt(bytes);
-  return isThere ? Load(sequence, data, fileTypeHint, flags) : kFileFailure;
+  return isThere ? Load(sequence, data, fileTypeHint, flags) : kMusicError_FileAccess;
 }
 
 OSStatus MusicSequenceFileLoadData(MusicSequence sequence, QLDataRef data, OSType fileTypeHint, UInt32 flags) {

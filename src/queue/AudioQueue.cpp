@@ -1,7 +1,5 @@
 #include "Sonorix/AudioQueue.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "Sonorix/AudioSession.h"
@@ -33,13 +31,14 @@ OSStatus RequestCall(AudioQueueRef ref, const char* function, const typename Mes
 
 OSStatus NewQueueOf(bool isInput, const AudioStreamBasicDescription& format, const ClientAudioQueue::Callback& callback,
                     QLRunLoopRef runLoop, QLStringRef runLoopMode, UInt32 flags, AudioQueueRef& outQueue) {
-  constexpr int kMostAttempts = 3;
+  constexpr UInt32 kMostSeconds = 3;
   AQClientMgr& manager = AQClientMgr::Get();
   const auto loop = RunLoop::FromRef(runLoop);
   if (runLoop && !loop) return kParameterError;
   const auto client = manager.FindClient(loop, runLoopMode ? QLUTF8(runLoopMode) : std::string(RunLoop::kCommonModes));
   NewQueue::Out answer{};
-  for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
+  while (true) {
+    AudioSessionCreateForPID();
     const MessageTarget server = manager.GetServer();
     const OSStatus status = SendRequest<NewQueue>(server, {.isInput = isInput, .format = format, .flags = flags},
                                                   client->GetMachPort(), answer);
@@ -49,10 +48,10 @@ OSStatus NewQueueOf(bool isInput, const AudioStreamBasicDescription& format, con
       manager.AddQueue(std::move(queue));
       return kNoError;
     }
-    if (status != kSend_InvalidDestination) return CheckRPCTimeout(status, "AudioQueueNew", server.processID);
-    sleep(1);  // the server may be on its way
+    if (status != kSend_InvalidDestination || !XRemoteMachServer::AwaitMediaServer(kMostSeconds)) {
+      return CheckRPCTimeout(status, "AudioQueueNew", server.processID);
+    }
   }
-  return kSend_InvalidDestination;
 }
 
 OSStatus AudioQueueNew(bool isInput, const AudioStreamBasicDescription* format,
@@ -60,7 +59,6 @@ OSStatus AudioQueueNew(bool isInput, const AudioStreamBasicDescription* format,
                        UInt32 flags, AudioQueueRef* outQueue) {
   if (!format || !outQueue) return kParameterError;
   *outQueue = nullptr;
-  AudioSessionCreateForPID();
   return CatchStatus(kMemoryFullError, -1,
                      [&] { return NewQueueOf(isInput, *format, callback, runLoop, runLoopMode, flags, *outQueue); });
 }

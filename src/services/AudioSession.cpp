@@ -99,7 +99,7 @@ OSStatus AudioSessionInitialize(QLRunLoopRef runLoop, QLStringRef mode, AudioSes
 OSStatus AudioSessionCreateForPID() {
   // Once: others who are about to connect to the media server call this first.
   return SessionCall([](AudioSession&) -> OSStatus {
-    const bool isConnected = SystemSoundConnection::Get().InitializeSystemSoundPorts(1);
+    const bool isConnected = SystemSoundConnection::Get().InitializeSystemSoundPorts(0);
     return isConnected ? OSStatus{kNoError} : OSStatus{kSessionError_CannotInitialize};
   });
 }

@@ -47,10 +47,9 @@ bool SystemSoundConnection::HasPorts() {
   return mListener != nullptr;
 }
 
-bool SystemSoundConnection::InitializeSystemSoundPorts(int tries) {
+bool SystemSoundConnection::InitializeSystemSoundPorts(UInt32 mostSeconds) {
   while (!HasPorts() || GetServer().port == kNoPort) {
-    if (--tries <= 0) return false;
-    sleep(1);
+    if (!AwaitMediaServer(mostSeconds)) return false;
   }
   return true;
 }

@@ -14,9 +14,8 @@ class SystemSoundConnection final : public XRemoteMachServer {
   SystemSoundConnection();
   ~SystemSoundConnection() override { StopListening(); }
 
-  /// Finds the server when that has not been done, or when it has died. False when there is none: after so many tries,
-  /// with a second after each but the last.
-  bool InitializeSystemSoundPorts(int tries = 8);
+  /// Finds the server when that has not been done, or when it has died. False when there is none; see AwaitMediaServer.
+  bool InitializeSystemSoundPorts(UInt32 mostSeconds = 7);
 
   /// Sends a request with this process's port before the other arguments. The operation is for reports of time-outs.
   template <class Message, class... Arguments>

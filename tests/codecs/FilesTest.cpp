@@ -73,6 +73,7 @@ TEST(CompressedFiles, SoundAsInOtherPrograms) {
            Case{"ms.wav", "ffmpeg -v error -i in.wav -c:a adpcm_ms "},
            Case{"dvi.wav", "ffmpeg -v error -i in.wav -c:a adpcm_ima_wav "},
            Case{"ima.aiff", "ffmpeg -v error -i in.wav -c:a adpcm_ima_qt ", 0.01},
+           Case{"layer3.wav", "ffmpeg -v error -i in.wav -c:a libmp3lame "},
            Case{"constant.mp3", "lame --quiet -b 128 in.wav "},
            Case{"variable.mp3", "lame --quiet -V 4 in.wav "},
            Case{"raw.aac", "ffmpeg -v error -i in.wav -c:a aac -aac_pns 0 "},

@@ -64,6 +64,11 @@ bool HasTone(const std::string& path) {
   return false;
 }
 
+void AwaitSize(const char* path, size_t bytes) {
+  std::error_code isMissing;
+  for (int i = 0; i < 3000 && !(std::filesystem::file_size(path, isMissing) > bytes && !isMissing); ++i) usleep(20'000);
+}
+
 TEST_F(Examples, DoWhatTheySay) {
   for (const auto& source : std::filesystem::directory_iterator(SONORIX_SOURCE_DIR "/examples")) {
     Build(source.path(), source.path().stem());
@@ -96,16 +101,35 @@ TEST_F(Examples, DoWhatTheySay) {
     ASSERT_EQ(server.Hear(), "plenumd: ready, playing on file:heard.wav,microphone.wav");
     Peer example("Shell", command);
     if (bytesToRecord > 0) {
-      std::error_code isMissing;
-      for (int i = 0; i < 3000 && !(std::filesystem::file_size(result, isMissing) > bytesToRecord && !isMissing); ++i) {
-        usleep(20'000);
-      }
+      AwaitSize(result, bytesToRecord);
       example.Signal(SIGINT);
     }
     EXPECT_EQ(example.Wait(), 0);
     server.Signal(SIGTERM);
     EXPECT_EQ(server.Wait(), 0);
     EXPECT_TRUE(HasTone(result));
+  }
+}
+
+TEST_F(Examples, KeepSpeakersInTheirPlaces) {
+  Build(SONORIX_SOURCE_DIR "/examples/sound-convert.c", "sound-convert");
+  RunTool("ffmpeg -v error -y -i tone.wav -af 'pan=5.1|FC=c0' -c:a aac centre.m4a");
+  RunTool("sound-convert centre.m4a centre.wav; sox centre.wav third.wav remix 3");
+  EXPECT_TRUE(HasTone("third.wav"));
+}
+
+TEST_F(Examples, EndWithTheMediaServer) {
+  for (const std::string command : {"sound-play microphone.wav", "sound-record recorded.wav", "live-effect"}) {
+    SCOPED_TRACE(command);
+    const std::string name = command.substr(0, command.find(' '));
+    Build(SONORIX_SOURCE_DIR "/examples/" + name + ".c", name);
+    Peer server("Shell", "exec plenumd");
+    server.Hear();
+    Peer example("Shell", "exec " + command + " 2>said");
+    AwaitSize("heard.wav", kRate);
+    server.Kill();
+    EXPECT_EQ(example.Wait(), 1);
+    EXPECT_THAT(RunTool("cat said"), testing::HasSubstr("\ncannot "));
   }
 }
 

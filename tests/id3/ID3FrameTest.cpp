@@ -84,6 +84,35 @@ TEST(ID3Frame, ReadsWhatATaggerWrites) {
   }
 }
 
+TEST(ID3Frame, ReadsTagsThatPlayersCannotTakeForSound) {
+  const Bytes kPlain = {1, 0xFF, 0xFE, 0xE9, 0}, kChanged = {1, 0xFF, 0, 0xFE, 0xE9, 0};
+  const Bytes kWithLength = {0, 0, 0, 5, 1, 0xFF, 0, 0xFE, 0xE9, 0};
+  struct Case {
+    const char* name;
+    UInt8 version;
+    UInt8 tagFlags;
+    UInt8 titleSize;
+    UInt8 titleFlags;
+    const Bytes& title;
+  };
+  for (const Case& test : {
+           Case{"the whole tag", 3, 0x80, 5, 0, kChanged},
+           Case{"only as its header says", 3, 0x80, 5, 0, kPlain},
+           Case{"every frame", 4, 0x80, 6, 0, kChanged},
+           Case{"one frame", 4, 0, 10, 3, kWithLength},
+       }) {
+    SCOPED_TRACE(test.name);
+    Bytes file = {'I', 'D', '3', test.version, 0, test.tagFlags, 0, 0, 0, UInt8(22 + test.title.size())};
+    for (const Bytes& part : {Bytes{'T', 'I', 'T', '2', 0, 0, 0, test.titleSize, 0, test.titleFlags}, test.title,
+                              Bytes{'T', 'P', 'E', '1', 0, 0, 0, 2, 0, 0, 0, 'A'}}) {
+      file.insert(file.end(), part.begin(), part.end());
+    }
+    TagClient tag(file);
+    const std::vector<std::pair<const char*, std::string>> info = ReadID3Info(tag.Parser());
+    EXPECT_EQ((Texts{info.begin(), info.end()}), (Texts{{"artist", "A"}, {"title", "\u00e9"}}));
+  }
+}
+
 TEST(ID3Frame, PropertyGivesObjects) {
   Bytes file(128, ' ');
   std::ranges::copy(std::string_view("TAGTitle"), file.begin());

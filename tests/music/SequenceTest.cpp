@@ -164,7 +164,7 @@ TEST(Sequence, ReplacesAFileOnlyByAFinishedOne) {
   EXPECT_EQ(MusicSequenceFileLoad(music, url, kMusicFile_MIDI, 0), 0);
   EXPECT_EQ(music.CountTracks(), 2u);
   const QLRef missing = QLRef::Adopt(QLURLCreateWithFilePath((folder / "none").c_str(), false));
-  EXPECT_EQ(MusicSequenceFileLoad(music, missing, kMusicFile_MIDI, 0), -1);
+  EXPECT_EQ(MusicSequenceFileLoad(music, missing, kMusicFile_MIDI, 0), kMusicError_FileAccess);
 }
 
 }  // namespace

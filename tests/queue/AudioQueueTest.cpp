@@ -16,6 +16,9 @@
 #include "Quillon/QLString.h"
 #include "Sonorix/AQOfflineMixer.h"
 #include "Sonorix/AudioQueueServer.h"
+#include "Sonorix/AudioServices.h"
+#include "Sonorix/AudioSession.h"
+#include "Sonorix/AudioUnit.h"
 #include "platform/runtime/QLRef.h"
 #include "queue/AQClientMgr.h"
 #include "support/Files.h"
@@ -392,14 +395,37 @@ TEST_P(AudioQueueAndServer, QueuesOfADeadServerEndAndNewOnesFindTheNextServer) {
   }
 }
 
-TEST_P(AudioQueueAndServer, WithoutAServerTheCallFailsAfterSomeSeconds) {
-  mServer.reset();
+TEST_P(AudioQueueAndServer, CallsWaitForAServerThatIsOnItsWay) {
+  { const TestQueue queue; }
+  mServer->Kill();
+  std::thread starter([&] {
+    usleep(200'000);
+    StartServer();
+  });
+  { const TestQueue queue; }
+  starter.join();
+}
+
+PEER(WithoutAServer) {
   AudioQueueRef queue;
-  const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(AudioQueueNewOutput(&kFormat, Ignore, nullptr, nullptr, nullptr, 0, &queue), kGenericError_NoMediaServer);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
   EXPECT_EQ(queue, nullptr);
   EXPECT_EQ(AudioQueueStart(queue, nullptr), -50);
+  const AudioComponentDescription kind = {kComponentType_OutputUnit, kUnitSubtype_RemoteIO, 0, 0, 0};
+  AudioUnit unit;
+  EXPECT_EQ(AudioComponentInstanceNew(AudioComponentFindNext(nullptr, &kind), &unit), 0);
+  EXPECT_EQ(AudioOutputUnitStart(unit), kGenericError_NoMediaServer);
+  EXPECT_EQ(AudioComponentInstanceDispose(unit), 0);
+  for (int i = 0; i < 3; ++i) AudioServicesPlaySystemSound(kSystemSound_KeyClick);
+  EXPECT_EQ(AudioSessionInitialize(nullptr, nullptr, nullptr, nullptr), kSessionError_CannotInitialize);
+  return testing::Test::HasFailure();
+}
+
+TEST_P(AudioQueueAndServer, WithoutAServerCallsShareOneShortWait) {
+  mServer.reset();
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(Peer("WithoutAServer").Wait(), 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 TEST_P(AudioQueueAndServer, HungServerHoldsACallUpForTheTimeOut) {

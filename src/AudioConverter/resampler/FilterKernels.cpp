@@ -27,7 +27,17 @@ void SplitSingly(const SInt32* samples, size_t stride, size_t first, size_t fram
   }
 }
 
+void InterpolateSingly(const SInt16* samples, UInt64 place, UInt64 step, UInt32 frames, SInt16* output) {
+  for (UInt32 i = 0; i < frames; ++i, place += step) {
+    const SInt16* sample = samples + (place >> 24);
+    const auto part = static_cast<SInt32>(place >> 9 & 0x7FFF);
+    output[i] = static_cast<SInt16>(sample[0] + ((sample[1] - sample[0]) * part >> 15));
+  }
+}
+
 #if HWY_TARGET == HWY_SCALAR
+
+constexpr auto Interpolate16 = InterpolateSingly;
 
 void Split(const SInt32* samples, size_t stride, UInt32 frames, SInt16* high, SInt16* low) {
   SplitSingly(samples, stride, 0, frames, high, low);
@@ -186,9 +196,26 @@ void Filter32(const SInt16* high, const SInt16* low, const UInt32* positions, co
   FilterRows32<kManyTaps>(high, low, positions, rows, taps, frames, output);
 }
 
+void Interpolate16(const SInt16* samples, UInt64 place, UInt64 step, UInt32 frames, SInt16* output) {
+  constexpr hn::CappedTag<SInt32, 8> kLanes;
+  constexpr hn::Rebind<SInt16, decltype(kLanes)> kHalves;
+  constexpr UInt64 kLongestStep = 1 << 27;  // eight of them are numbered in 31 bits
+  if (step > kLongestStep) return InterpolateSingly(samples, place, step, frames, output);
+  const auto steps = hn::Mul(hn::Iota(kLanes, 0), hn::Set(kLanes, static_cast<SInt32>(step)));
+  for (UInt32 i = 0; i < frames; i += hn::Lanes(kLanes), place += hn::Lanes(kLanes) * step) {
+    const auto places = hn::Add(hn::Set(kLanes, static_cast<SInt32>(place & 0xFFFFFF)), steps);
+    const auto offsets = hn::ShiftLeft<1>(hn::ShiftRight<24>(places));
+    const auto part = hn::And(hn::ShiftRight<9>(places), hn::Set(kLanes, 0x7FFF));
+    const auto pairs = hn::GatherOffset(kLanes, reinterpret_cast<const SInt32*>(samples + (place >> 24)), offsets);
+    const auto first = hn::ShiftRight<16>(hn::ShiftLeft<16>(pairs));
+    const auto rise = hn::Mul(hn::Sub(hn::ShiftRight<16>(pairs), first), part);
+    hn::StoreU(hn::DemoteTo(kHalves, hn::Add(first, hn::ShiftRight<15>(rise))), kHalves, output + i);
+  }
+}
+
 #endif
 
-FilterKernels MakeFilterKernels() { return {Split, Filter16, Filter32}; }
+FilterKernels MakeFilterKernels() { return {Split, Filter16, Filter32, Interpolate16}; }
 
 }  // namespace
 }  // namespace HWY_NAMESPACE

@@ -19,9 +19,13 @@ struct FilterKernels {
   using Filter32 = void (*)(const SInt16* high, const SInt16* low, const UInt32* positions, const SInt16* rows,
                             UInt32 taps, UInt32 frames, SInt32* output);
 
+  /// Each frame on the line between two samples. Places count from the first sample in 24 bits behind the point.
+  using Interpolate16 = void (*)(const SInt16* samples, UInt64 place, UInt64 step, UInt32 frames, SInt16* output);
+
   static const FilterKernels& Get();
 
   Split32 split32;
   Filter16 filter16;
   Filter32 filter32;
+  Interpolate16 interpolate16;
 };

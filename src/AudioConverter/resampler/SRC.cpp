@@ -11,7 +11,7 @@
 namespace {
 
 constexpr UInt32 kBlockFrames = SRCFilter::kBlockFrames;
-constexpr int kLinearPhaseBits = 24;
+constexpr int kFinePhaseBits = 24;
 
 /// Two taps are a line between neighbouring samples.
 UInt32 ChooseTaps(UInt32 quality, UInt32 inputRate, UInt32 outputRate) {
@@ -46,8 +46,15 @@ SRC::SRC(const StreamDescPair& formats, UInt32 quality, UInt32 primeMethod, Floa
     mTaps = taps;
     mFilter = SRCFilter::Get(static_cast<UInt32>(mStep), mParts, taps);
   } else {
-    mParts = 1 << kLinearPhaseBits;
-    mStep = (UInt64{inputRate} << kLinearPhaseBits) / outputRate;
+    mParts = 1 << kFinePhaseBits;
+    mStep = (UInt64{inputRate} << kFinePhaseBits) / outputRate;
+    if (taps > 2 && inputRate > outputRate) {
+      mTaps = taps;
+      const auto nearbyRate = static_cast<UInt32>(UInt64{inputRate} * SRCFilter::kFinePhases / outputRate) | 1;
+      mFilter = SRCFilter::Get(nearbyRate, SRCFilter::kFinePhases, taps);
+      mGatheredPositions.resize(kBlockFrames + SRCFilter::kVectorFrames);
+      mGatheredTaps.resize(size_t{taps} * mGatheredPositions.size());
+    }
   }
 
   // Kernels read past the last frame, as far as some more output frames reach.
@@ -132,6 +139,7 @@ void SRC::ConvertSamples(UInt32 frames, const AudioBufferList& output) {
   UInt32 position = 0;
   for (UInt32 done = 0; done < frames;) {
     const UInt32 count = std::min(frames - done, kBlockFrames);
+    if (!mGatheredTaps.empty()) GatherRows(count);
     for (UInt32 channel = 0; channel < channels; ++channel) {
       Sample* block = blocks[isStereo ? channel : 0];
       ConvertBlock(channel, position, count, block);
@@ -158,41 +166,46 @@ void SRC::ConvertSamples(UInt32 frames, const AudioBufferList& output) {
   }
 }
 
+SRC::Rows SRC::FindRows() const {
+  if (!mGatheredTaps.empty()) return {mGatheredPositions.data(), mGatheredTaps.data(), 0};
+  const UInt32 row = mFilter->rowOfPhase[mPhase];
+  return {&mFilter->positions[row], &mFilter->rows[row * mFilter->rowLength], mFilter->positions[row]};
+}
+
+void SRC::GatherRows(UInt32 frames) {
+  constexpr UInt32 kPartsOfPhase = (1 << kFinePhaseBits) / SRCFilter::kFinePhases;
+  UInt64 place = mPhase + kPartsOfPhase / 2;
+  for (UInt32 i = 0; i < frames; ++i, place += mStep) {
+    // The last tap is 0 for a frame that lies on a sample: it may be one that is still to come.
+    mGatheredPositions[i] = static_cast<UInt32>(place >> kFinePhaseBits);
+    const UInt32 row = mFilter->rowOfPhase[(place & (mParts - 1)) / kPartsOfPhase];
+    std::copy_n(&mFilter->rows[row * mTaps], mTaps, &mGatheredTaps[i * mTaps]);
+  }
+}
+
 void SRC::ConvertBlock(UInt32 channel, UInt32 position, UInt32 frames, SInt16* output) {
   const SInt16* samples = History(channel) + position;
-  if (!mFilter) return Interpolate(samples, frames, output);
-  const UInt32 row = mFilter->rowOfPhase[mPhase];
-  const UInt32* positions = &mFilter->positions[row];
-  const UInt32 taps = mFilter->rowLength;
-  mKernels.filter16(samples - *positions, positions, &mFilter->rows[row * taps], taps, frames, output);
+  if (!mFilter) return mKernels.interpolate16(samples, mPhase, mStep, frames, output);
+  const Rows rows = FindRows();
+  mKernels.filter16(samples - rows.firstPosition, rows.positions, rows.taps, mFilter->rowLength, frames, output);
 }
 
 void SRC::ConvertBlock(UInt32 channel, UInt32 position, UInt32 frames, SInt32* output) {
   const SInt16* high = History(channel, 0) + position;
   const SInt16* low = History(channel, 1) + position;
   if (!mFilter) return Interpolate(high, low, frames, output);
-  const UInt32 row = mFilter->rowOfPhase[mPhase];
-  const UInt32* positions = &mFilter->positions[row];
-  const UInt32 taps = mFilter->rowLength;
-  mKernels.filter32(high - *positions, low - *positions, positions, &mFilter->rows[row * taps], taps, frames, output);
-}
-
-void SRC::Interpolate(const SInt16* samples, UInt32 frames, SInt16* output) const {
-  UInt64 place = mPhase;
-  for (UInt32 i = 0; i < frames; ++i, place += mStep) {
-    const SInt16* sample = samples + (place >> kLinearPhaseBits);
-    const SInt32 part = static_cast<SInt32>(place & (mParts - 1)) >> (kLinearPhaseBits - 15);
-    output[i] = static_cast<SInt16>(sample[0] + ((sample[1] - sample[0]) * part >> 15));
-  }
+  const Rows rows = FindRows();
+  mKernels.filter32(high - rows.firstPosition, low - rows.firstPosition, rows.positions, rows.taps, mFilter->rowLength,
+                    frames, output);
 }
 
 void SRC::Interpolate(const SInt16* high, const SInt16* low, UInt32 frames, SInt32* output) const {
   UInt64 place = mPhase;
   for (UInt32 i = 0; i < frames; ++i, place += mStep) {
-    const size_t index = place >> kLinearPhaseBits;
+    const size_t index = place >> kFinePhaseBits;
     const SInt64 first = SInt64{high[index]} * 65536 + low[index];
     const SInt64 second = SInt64{high[index + 1]} * 65536 + low[index + 1];
     const auto part = static_cast<SInt64>(place & (mParts - 1));
-    output[i] = static_cast<SInt32>(first + ((second - first) * part >> kLinearPhaseBits));
+    output[i] = static_cast<SInt32>(first + ((second - first) * part >> kFinePhaseBits));
   }
 }

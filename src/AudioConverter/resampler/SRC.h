@@ -37,13 +37,21 @@ class SRC {
   UInt32 Convert(UInt32 frames, const AudioBufferList& output);
 
  private:
+  /// The rows of taps for the output frames from the current phase on.
+  struct Rows {
+    const UInt32* positions;
+    const SInt16* taps;
+    UInt32 firstPosition;  // what the positions count from
+  };
+  Rows FindRows() const;
+  void GatherRows(UInt32 frames);
+
   template <class Sample>
   void AppendSamples(const AudioBufferList& input, UInt32 frames);
   template <class Sample>
   void ConvertSamples(UInt32 frames, const AudioBufferList& output);
   void ConvertBlock(UInt32 channel, UInt32 position, UInt32 frames, SInt16* output);
   void ConvertBlock(UInt32 channel, UInt32 position, UInt32 frames, SInt32* output);
-  void Interpolate(const SInt16* samples, UInt32 frames, SInt16* output) const;
   void Interpolate(const SInt16* high, const SInt16* low, UInt32 frames, SInt32* output) const;
 
   bool IsWide() const { return mFormats.source.bitsPerChannel != 16; }
@@ -58,6 +66,9 @@ class SRC {
   const FilterKernels& mKernels = FilterKernels::Get();
   std::shared_ptr<const SRCFilter> mFilter;  // none: lines between neighbouring samples
   UInt32 mTaps = 2;
+  // For a block, where they do not lie one behind the other in the filter.
+  std::vector<UInt32> mGatheredPositions;
+  std::vector<SInt16> mGatheredTaps;
 
   // The place of an output frame between two input frames is counted in parts of the space between them.
   UInt32 mParts;

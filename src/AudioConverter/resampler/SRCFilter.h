@@ -11,6 +11,8 @@
 /// in which a stream needs them, so that a conversion reads them from one end to the other.
 struct SRCFilter {
   static constexpr UInt32 kMostPhases = 640;  // places of an output frame between two input frames
+  /// So many for rates that would need more: each output frame takes the place that is nearest.
+  static constexpr UInt32 kFinePhases = 4096;
   static constexpr UInt32 kMostTaps = 1024;
   static constexpr UInt32 kBlockFrames = 256;
   static constexpr UInt32 kVectorFrames = 8;  // a kernel may go that far past the end of a block

@@ -34,6 +34,8 @@ const Encoding* FindEncoding(const AudioStreamBasicDescription& format) {
   const auto holds = [&](const Encoding& encoding) {
     if (format.formatID != encoding.formatID) return false;
     if (format.formatID != kFormatID_LinearPCM) return true;
+    // Samples of one byte have no order, but are often unsigned elsewhere.
+    if (encoding.bits == 8 && !(format.formatFlags & kStreamFormat_SignedInteger)) return false;
     const UInt32 differentFlags = format.formatFlags ^ encoding.flags;
     return format.bitsPerChannel == encoding.bits && !(differentFlags & kStreamFormat_Float) &&
            (encoding.bits == 8 || !(differentFlags & kStreamFormat_BigEndian)) &&

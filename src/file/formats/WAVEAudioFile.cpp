@@ -3,12 +3,12 @@
 #include <map>
 #include <string>
 
-#include "bitstreams/MPEGPacketParser.h"
 #include "file/AudioFileFormatRegistry.h"
 #include "file/DataFormats.h"
 #include "file/InfoDictionary.h"
 #include "file/formats/AC3Bursts.h"
 #include "file/formats/ChunkyAudioFile.h"
+#include "file/formats/MPEGFrameFinder.h"
 #include "file/formats/MarkerList.h"
 #include "file/formats/WAVEFormat.h"
 #include "file/stream/ChunkStream.h"
@@ -229,20 +229,27 @@ void WAVEAudioFile::ParseFormat() {
   if (mAC3Bursts) SetDataFormat(mAC3Bursts->Format());
 }
 
-/// Frames of constant size become packets. Others would need an index.
+/// Lists all frames, as there is no index. Those of one size need no list.
 void WAVEAudioFile::ParseMPEGData() {
-  const auto readFrame = [&](SInt64 position) {
-    const std::vector<UInt8> header = mDataSource->ReadBlock(position, sizeof(UInt32));
-    const MPEGPacketParser frame(header.data(), static_cast<UInt32>(header.size()));
-    if (!frame.IsValid()) Throw(kFileError_InvalidFile);
-    return frame.Desc();
-  };
-  const MPEGPacketDesc first = readFrame(mDataOffset);
-  const auto framesOfOneSecond = static_cast<UInt32>(first.format.sampleRate) / first.format.framesPerPacket;
-  for (UInt32 i = 1; i <= framesOfOneSecond; ++i) readFrame(mDataOffset + SInt64{i} * first.frameSize);
+  FrameWindow data(*mDataSource, mDataOffset + GetNumBytes());
+  MPEGFrameFinder finder(data);
+  const MPEGFrame first = finder.FindFirstFrame(mDataOffset);
+  auto packets = std::make_unique<CompressedPacketTable>(first.format.framesPerPacket);
+  bool hasOneSize = first.position == mDataOffset;
+  for (std::optional<MPEGFrame> frame = first; frame;) {
+    packets->Append({frame->position - mDataOffset, 0, frame->frameSize});
+    mMaximumPacketSize = std::max(mMaximumPacketSize, frame->frameSize);
+    const SInt64 end = frame->End();
+    frame = finder.FindNextFrame(first, end, packets->size());
+    if (frame) hasOneSize &= frame->position == end && frame->frameSize == first.frameSize;
+  }
+
   AudioStreamBasicDescription description = first.format;
-  description.bytesPerPacket = first.frameSize;
+  if (hasOneSize) description.bytesPerPacket = first.frameSize;
   SetDataFormat(description);
+  if (hasOneSize) return;
+  SetNumPackets(packets->size());
+  mPacketTable = std::move(packets);
 }
 
 std::vector<UInt8> WAVEAudioFile::ReadFormatChunk() {
@@ -360,7 +367,10 @@ void WAVEAudioFile::SetMarkerList(UInt32 size, const void* list) {
     cuePoints.Zeros(2 * sizeof(UInt32));  // starts of chunk and block
     cuePoints.Le32(position);
     char name[kLongestName];
-    if (marker.name && QLStringGetCString(marker.name, name, sizeof name, kTextEncoding)) names[cueID] = name;
+    const auto hasNameIn = [&](QLStringEncoding encoding) {
+      return marker.name && QLStringGetCString(marker.name, name, sizeof name, encoding);
+    };
+    if (hasNameIn(kTextEncoding) || hasNameIn(kQLEncoding_UTF8)) names[cueID] = name;
   }
   AddUniqueChunk(kCue, cuePoints.Span());
   if (names.empty()) return;

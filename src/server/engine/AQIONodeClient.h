@@ -54,13 +54,18 @@ class AQIONodeClient {
   /// A cycle begins in which so many frames will be wanted: for players that have others at work meanwhile, and say so
   /// with preparesOutput. All of them are called before anything is mixed.
   virtual void PrepareOutput(const XAudioTimeStamp& /*nodeTime*/, UInt32 /*frames*/) {}
-  /// Gives the next frames, once a cycle while the client runs. When the hand-over is allowed, the buffers may be made
+  /// A player gives the next frames, once a cycle while it runs. When the hand-over is allowed, the buffers may be made
   /// to point at the client's own memory, which stays until the next call. outSampleTime is where the frames lie in the
   /// client's own timeline, for scheduled parameters; left alone when that is not known. Returns DequeueResult bits.
-  virtual UInt32 DequeueOutput(const XAudioTimeStamp& nodeTime, UInt32 frames, AudioBufferList& buffers,
-                               bool handOverAllowed, SInt64& outSampleTime) = 0;
-  /// Takes what was recorded, once a cycle while the client runs. False when it could not.
-  virtual bool EnqueueInput(const XAudioTimeStamp& nodeTime, UInt32 frames, const AudioBufferList& buffers) = 0;
+  virtual UInt32 DequeueOutput(const XAudioTimeStamp& /*nodeTime*/, UInt32 /*frames*/, AudioBufferList& /*buffers*/,
+                               bool /*handOverAllowed*/, SInt64& /*outSampleTime*/) {
+    return kDequeue_NoData;
+  }
+  /// A recorder takes what was recorded, once a cycle while it runs. False when it could not.
+  virtual bool EnqueueInput(const XAudioTimeStamp& /*nodeTime*/, UInt32 /*frames*/,
+                            const AudioBufferList& /*buffers*/) {
+    return true;
+  }
 
   // Recorders of compressed audio say where the node is to write packets, and take them over.
   virtual OSStatus PrepareEnqueueInput(UInt32*& outPacketCount, UInt32*& outDataSize, UInt32*& outMetadataSize,

@@ -19,10 +19,6 @@ class PellAQIONodeClient final : public AQIONodeClient {
   }
   const HvAudioChannelLayout& GetChannelLayout() const override { return mLayout; }
   UInt32 GetTopologyFlags() const override { return mFlags; }
-  UInt32 DequeueOutput(const XAudioTimeStamp&, UInt32, AudioBufferList&, bool, SInt64&) override {
-    return kDequeue_NoData;
-  }
-  bool EnqueueInput(const XAudioTimeStamp&, UInt32, const AudioBufferList&) override { return true; }
   void HardwareFormatChanged(UInt32, UInt32) override {
     const bool wasRunning = isRunning;
     mNode.RemoveAndReAddIOClient(*this);

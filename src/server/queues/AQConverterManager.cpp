@@ -60,16 +60,15 @@ AQConverterThread::Rest AQConverterThread::RunQueues() {
 }
 
 AQConverterThread::Rest AQConverterThread::RunStep(AudioQueueObject& queue) {
-  using Step = AudioQueueObject::StepResult;
-  Step step = Step::kIdle;
+  StepResult step = StepResult::kIdle;
   try {
-    step = queue.RunConverter(0);
+    step = queue.RunConverter();
   } catch (...) {
     // One queue's trouble is not that of the others.
   }
-  if (step == Step::kIdle) return kUntilWoken;
+  if (step == StepResult::kIdle) return kUntilWoken;
   queue.WantStep();
-  return step == Step::kMore ? kNone : kShort;
+  return step == StepResult::kMore ? kNone : kShort;
 }
 
 void AQConverterThread::Add(std::shared_ptr<AudioQueueObject> queue) {

@@ -7,6 +7,7 @@
 #include "server/common/ClientFormat.h"
 #include "server/engine/VirtualAudioDevices.h"
 #include "server/queues/AQServer.h"
+#include "server/queues/PlaybackQueue.h"
 
 namespace {
 
@@ -121,7 +122,7 @@ void AQOfflineMixer::ConnectQueue(const std::shared_ptr<AudioQueueOwner>& owner)
     if (Find(owner->SerialNumber())) Throw(kParameterError);
     ConnectedQueue queue{owner};
     const bool isThere = With(queue, [&](AudioQueueObject& object) {
-      object.SetOfflineRender(std::nullopt, mDevice);
+      object.Playback().SetOfflineRender(std::nullopt, mDevice);
       previous = std::exchange(owner->mixer, weak_from_this()).lock();
     });
     if (!isThere) Throw(kQueueError_Gone);
@@ -136,7 +137,7 @@ void AQOfflineMixer::DisconnectQueue(AudioQueueOwner& owner) {
 
 std::shared_ptr<AQOfflineMixer> AQOfflineMixer::Detach(AudioQueueOwner& owner) {
   const HvMutex::Locker lock(owner.GetMutex());
-  if (const auto queue = owner.GetQueue()) queue->SetOfflineRender(std::nullopt, nullptr);
+  if (const auto queue = owner.GetQueue()) queue->Playback().SetOfflineRender(std::nullopt, nullptr);
   return std::exchange(owner.mixer, {}).lock();
 }
 
@@ -173,9 +174,10 @@ SInt64 AQOfflineMixer::FramesAvailable(UInt32 wanted, bool& outAllEnded) {
   outAllEnded = true;
   for (ConnectedQueue& queue : mQueues) {
     if (queue.end) continue;
-    AudioQueueObject::OfflineProspect prospect;
-    With(queue,
-         [&](AudioQueueObject& object) { prospect = object.PreflightOfflineRender(mMixFormat.sampleRate, wanted); });
+    PlaybackQueue::OfflineProspect prospect;
+    With(queue, [&](AudioQueueObject& object) {
+      prospect = object.Playback().PreflightOfflineRender(mMixFormat.sampleRate, wanted);
+    });
     if (!prospect.isRunning) {
       if (queue.hasStarted) {
         queue.end = 0;
@@ -256,7 +258,7 @@ std::vector<UInt32> AQOfflineMixer::TakeCompletions() {
   std::vector<UInt32> words;
   for (const ConnectedQueue& queue : mQueues) {
     std::vector<UInt32> buffers;
-    With(queue, [&](AudioQueueObject& object) { buffers = object.TakeOfflineCompletions(); });
+    With(queue, [&](AudioQueueObject& object) { buffers = object.Playback().TakeOfflineCompletions(); });
     if (buffers.empty()) continue;
     words.push_back(queue.owner->SerialNumber());
     words.push_back(static_cast<UInt32>(buffers.size()));

@@ -6,14 +6,12 @@
 #include "Quillon/QLData.h"
 #include "Sonorix/AudioFormat.h"
 #include "server/common/ClientFormat.h"
-#include "server/common/SessionCallbacks.h"
 #include "utility/HvFormatter.h"
 #include "utility/TextBuilder.h"
 #include "utility/XLog.h"
 
 namespace {
 
-constexpr Float64 kDecodeBufferSeconds = 1.5;
 constexpr size_t kMostPropertyListeners = 4096;
 
 bool CanConvert(bool encodes, UInt32 formatID) {
@@ -39,39 +37,15 @@ HvStreamBasicDescription AudioQueueObject::CheckFormat(bool isInput, const HvStr
 AudioQueueObject::AudioQueueObject(std::shared_ptr<AudioQueueKeeper> keeper, bool isInput,
                                    const AudioStreamBasicDescription& format, UInt32 flags)
     : AQIONodeClient(keeper->ClientProcess(), isInput),
-      mKeeper(std::move(keeper)),
       mFlags(flags),
-      mDataFormat(CheckFormat(isInput, format)) {
+      mDataFormat(CheckFormat(isInput, format)),
+      mKeeper(std::move(keeper)),
+      mWorkQueue(mKeeper->ClientMemory()),
+      mDevice(UsualDevice()) {
   if (!PassesThrough() && !mDataFormat.IsPCM() && !CanConvert(isInput, mDataFormat.formatID)) {
     Throw(kQueueError_FormatNotSupported);
   }
-  if (isInput) CompleteRecordingFormat();
-  mDecodeBufferFrames = static_cast<UInt32>(SampleRate() * kDecodeBufferSeconds);
-  mRefillThreshold = mMostFramesAtOnce = mDecodeBufferFrames / 3;
-  mDevice = UsualDevice();
 }
-
-/// Clients may leave out what the encoder decides.
-void AudioQueueObject::CompleteRecordingFormat() {
-  UInt32 size = sizeof(AudioStreamBasicDescription);
-  if (mDataFormat.IsPCM()) {
-    ThrowIfError(AudioFormatGetProperty(kFormatProperty_FormatInfo, 0, nullptr, &size, &mDataFormat));
-  }
-  const HvStreamBasicDescription source(mDataFormat.sampleRate, HvStreamBasicDescription::kInt16,
-                                        mDataFormat.channelsPerFrame, true);
-  AudioConverterRef probe = nullptr;
-  ThrowIfError(AudioConverterNew(&source, &mDataFormat, &probe));
-  size = sizeof mMaximumPacketSize;
-  AudioConverterGetProperty(probe, kConverterProperty_MaximumOutputPacketSize, &size, &mMaximumPacketSize);
-  AudioStreamBasicDescription completed;
-  size = sizeof completed;
-  if (AudioConverterGetProperty(probe, kConverterProperty_DestinationFormat, &size, &completed) == kNoError) {
-    mDataFormat = completed;
-  }
-  AudioConverterDispose(probe);
-}
-
-AudioQueueObject::~AudioQueueObject() { Dispose(); }
 
 void AudioQueueObject::Dispose() {
   if (std::exchange(mIsDisposed, true)) return;
@@ -88,21 +62,64 @@ void AudioQueueObject::Dispose() {
 }
 
 bool AudioQueueObject::ScheduleDisposal() {
-  const ConverterConnection* converter = Converter();
-  if (isInput || !mIsStarted || mIsPaused || !converter || !converter->thread) {
-    Dispose();
-    return true;
+  Dispose();
+  return true;
+}
+
+AQBuffer& AudioQueueObject::AllocateBuffer(UInt32 capacity, UInt32 descriptionCapacity) {
+  return AddBuffer(
+      std::make_unique<AQBuffer>(capacity, descriptionCapacity, mKeeper->ClientUser(), mKeeper->ClientMemory()));
+}
+
+AQBuffer& AudioQueueObject::AllocateBuffer(UInt32 capacity, void* data, UInt32 descriptionCapacity,
+                                           AudioStreamPacketDescription* descriptions) {
+  return AddBuffer(std::make_unique<AQBuffer>(capacity, data, descriptionCapacity, descriptions));
+}
+
+AQBuffer& AudioQueueObject::AddBuffer(std::unique_ptr<AQBuffer> buffer) {
+  MeasureBuffer(*buffer);
+  const UInt32 id = buffer->id;
+  return *(mBuffers[id] = std::move(buffer));
+}
+
+AQBuffer& AudioQueueObject::FindBufferByID(UInt32 id) {
+  const auto found = mBuffers.find(id);
+  if (found == mBuffers.end()) Throw(kParameterError);
+  return *found->second;
+}
+
+void AudioQueueObject::FreeBuffer(UInt32 id) {
+  const AQBuffer& buffer = FindBufferByID(id);
+  if (buffer.enqueueCount > 0) {
+    XLog::Log(3, "AudioQueueObject::FreeBuffer: buffer %u has enqueue count of %d", id, buffer.enqueueCount.load());
+    Throw(kQueueError_BufferEnqueued);
   }
+  mBuffers.erase(id);
+}
+
+void AudioQueueObject::EnqueueCommand(AQCommand command, UInt32 byteSize) {
+  AQBuffer& buffer = *command.buffer;
+  const UInt32 previousSize = std::exchange(buffer.byteSize, byteSize);  // the converter thread may take it at once
+  ++buffer.enqueueCount;
   try {
-    mWorkQueue.Add({.kind = AQCommand::kFlush});
-    mWorkQueue.Add({.kind = AQCommand::kDispose});
-  } catch (...) {  // the client has no memory left for that
-    Dispose();
-    return true;
+    mWorkQueue.Add(std::move(command));
+  } catch (...) {
+    --buffer.enqueueCount;
+    buffer.byteSize = previousSize;
+    throw;
   }
-  mIsDisposing = true;
-  WakeConverter();
-  return false;
+}
+
+void AudioQueueObject::EnableMetering(bool enable) {
+  Connect();
+  auto meters = enable ? std::make_unique<LevelMeters>(mDataFormat.channelsPerFrame, SampleRate()) : nullptr;
+  const IOHold io(*this);
+  mMeters.swap(meters);
+}
+
+void AudioQueueObject::SetConverterError(OSStatus error) {
+  OSStatus none = kNoError;
+  if (mConverterError.compare_exchange_strong(none, error)) PropertyChanged(kQueueProperty_ConverterError);
 }
 
 void AudioQueueObject::AddPropertyListener(UInt32 propertyID) {
@@ -128,10 +145,10 @@ void AudioQueueObject::PropertyChanged(UInt32 propertyID) {
 char* AudioQueueObject::AQIONodeClientDescription(char* buffer, UInt32 size) const {
   TextBuilder text(buffer, size);
   text.Add("<AudioQueueObject@%p; ", static_cast<const void*>(this));
-  if (mName.empty()) {
+  if (name.empty()) {
     text.Add("%s; pid=%d>", isInput ? "rec" : "play", mKeeper->ClientProcess());
   } else {
-    text.Add("%.128s>", mName.c_str());
+    text.Add("%.128s>", name.c_str());
   }
   return buffer;
 }
@@ -142,7 +159,7 @@ void AudioQueueObject::PrintObject(FILE* file) {
   std::fprintf(file, "  isInput=%d, isRunning=%d, isStarted=%d, isPaused=%d\n", isInput, isRunning.load(),
                mIsStarted.load(), mIsPaused.load());
   std::fprintf(file, "  Audio device: '%s'", mDevice.c_str());
-  if (mConnection) {
+  if (mNode) {
     std::fprintf(file, ", %u channels, sr=%.f Hz", Node().GetDeviceNumberChannels(isInput),
                  Node().GetDeviceSampleRate());
   }
@@ -150,13 +167,12 @@ void AudioQueueObject::PrintObject(FILE* file) {
   if (mContentLayout.NumberChannels() != 0) {
     std::fprintf(file, "    channel layout: %s\n", HvFormatter(mContentLayout).get());
   }
-  if (mMagicCookie) {
-    std::fprintf(file, "    magic cookie: set, %zu bytes\n", QLDataGetLength(mMagicCookie));
+  if (const QLRef& cookie = Converter().MagicCookie()) {
+    std::fprintf(file, "    magic cookie: set, %zu bytes\n", QLDataGetLength(cookie));
   } else {
     std::fprintf(file, "    magic cookie: not set\n");
   }
-  if (isInput) std::fprintf(file, "    maximum output packet size: %u\n", mMaximumPacketSize);
-  std::fprintf(file, "  Decode buffer: %u frames\n", mDecodeBufferFrames);
+  std::fprintf(file, "  Decode buffer: %u frames\n", Converter().decodeAhead.buffer);
   std::fprintf(file, "  Parameters:\n    Volume:                %7.3f\n", mParameters.Get(kQueueParameter_Volume));
   std::fprintf(file, "  Buffers:\n");
   for (const auto& [id, buffer] : mBuffers) {

@@ -5,51 +5,46 @@
 #include <string>
 
 #include "realtime/RenderGate.h"
-#include "server/engine/AQIONodeClient.h"
+#include "server/engine/AQIONode.h"
 #include "server/queues/AQBuffer.h"
+#include "server/queues/AQConverterManager.h"
 #include "server/queues/AudioQueueKeeper.h"
-#include "server/queues/CodecChoice.h"
-#include "server/queues/IONodeConnection.h"
 #include "server/queues/QueueClock.h"
-#include "server/queues/QueueDecoder.h"
-#include "server/queues/QueueEncoder.h"
+#include "server/queues/QueueConverter.h"
 #include "server/queues/QueueParameters.h"
 #include "server/queues/QueueStates.h"
 #include "server/queues/WorkQueue.h"
 #include "utility/HvMutex.h"
 #include "utility/LevelMeters.h"
 
-/// One audio queue in the media server. Three kinds of threads meet in it:
+class PlaybackQueue;
+
+/// One audio queue in the media server: what one that plays and one that records have in common. Three kinds of threads
+/// meet in it:
 ///
 /// - control threads, one at a time, with the lock that the queue's keeper has for it. They call everything that is not
 ///   marked otherwise, and throw a status when it fails;
-/// - the converter thread, in RunConverter, which decodes ahead and encodes. A ConverterHold keeps it out;
+/// - the converter thread, in RunConverter, which decodes ahead or encodes. A ConverterHold keeps it out;
 /// - the I/O thread of the node, in DequeueOutput or EnqueueInput. An IOHold keeps it out.
 ///
 /// Who needs several of them takes them in this order.
-class AudioQueueObject final : public AQIONodeClient,
-                               public ScheduledSlicePlayer::Listener,
-                               public std::enable_shared_from_this<AudioQueueObject> {
+class AudioQueueObject : public AQIONodeClient, public std::enable_shared_from_this<AudioQueueObject> {
  public:
-  /// The flags are kQueueFlag_...
-  AudioQueueObject(std::shared_ptr<AudioQueueKeeper> keeper, bool isInput, const AudioStreamBasicDescription& format,
-                   UInt32 flags);
-  ~AudioQueueObject() override;
+  /// What only a queue that plays can do. Throws -66677 for one that records.
+  virtual PlaybackQueue& Playback() { Throw(kQueueError_WrongDirection); }
 
   /// Ends the queue at once. Nothing comes of it any more.
   void Dispose();
   /// Ends it when what is enqueued has been played. True when that was at once.
-  bool ScheduleDisposal();
+  virtual bool ScheduleDisposal();
   bool IsDisposing() const { return mIsDisposing; }
   /// Whether requests may have to wait for the device.
-  bool HasBusyDevice() { return mConnection && Node().IsBusy(); }
+  bool HasBusyDevice() { return mNode && mNode->IsBusy(); }
 
   // States.
   QueueState State() const;
   bool IsStarted() const { return mIsStarted; }
   bool IsPaused() const { return mIsPaused; }
-  /// Decodes so many frames ahead, or a quarter of a second for 0. Returns how many there are.
-  UInt32 Prime(UInt32 frames);
   void Start(const XAudioTimeStamp& startTime);
   /// Has the queue fade out, for whoever is going to pause, stop or dispose of several: they then wait together.
   void BeginFadeOut();
@@ -58,7 +53,8 @@ class AudioQueueObject final : public AQIONodeClient,
   enum StopState { kStopQueued, kStoppedBefore, kStopped };
   /// The caller tells the client when the state is kStopped.
   StopState Stop(bool immediate);
-  void Reset();
+  void StopAndTell();
+  virtual void Reset();
   void AcquirePlayResources();
   void ReleasePlayResources();
 
@@ -88,9 +84,9 @@ class AudioQueueObject final : public AQIONodeClient,
     XAudioTimeStamp startTime;
   };
   /// Returns when the buffer will be heard, as far as that is known.
-  XAudioTimeStamp EnqueueBuffer(AQBuffer& buffer, const Enqueueing& what);
-  /// The options are kQueueSilence_...
-  void EnqueueSilence(UInt32 options, SInt64 value);
+  virtual XAudioTimeStamp EnqueueBuffer(AQBuffer& buffer, const Enqueueing& what) = 0;
+  /// The client gets the buffer as it is.
+  virtual void HandBack(AQBuffer& buffer) = 0;
   void ScheduleFlush();
   /// At once.
   void PerformFlush();
@@ -106,6 +102,8 @@ class AudioQueueObject final : public AQIONodeClient,
   void DeviceGetNearestStartTime(XAudioTimeStamp& ioTime, UInt32 flags);
   UInt32 CreateTimeline() { return mClock.CreateTimeline(); }
   void DisposeTimeline(UInt32 timeline) { mClock.DisposeTimeline(timeline); }
+  /// A queue time with its host time, as far as that is known. Also for the converter thread.
+  XAudioTimeStamp TimeAt(SInt64 queueTime);
 
   // Parameters.
   void SetParameter(UInt32 id, Float32 value);
@@ -118,54 +116,58 @@ class AudioQueueObject final : public AQIONodeClient,
   void RemovePropertyListener(UInt32 propertyID);
   void PropertyChanged(UInt32 propertyID);
 
-  // Rendering without a device, in the caller's thread.
-  struct OfflineFormat {
-    HvStreamBasicDescription format;
-    HvAudioChannelLayout layout;
-  };
-  /// The node of whoever pulls the queue, or a node of the queue's own with that format. With neither the queue goes
-  /// back to its device.
-  void SetOfflineRender(std::optional<OfflineFormat> format, std::shared_ptr<AQIONode> node);
+  // The node and the format. A change of what the node has to know takes the queue from it, until it is needed again.
+  /// Joins the node when the queue is not there yet. Throws -66680 when there is none.
+  AQIONode& Connect();
+  AQIONode& Node() { return *mNode; }
+  void Disconnect();
+  const std::string& Device() const { return mDevice; }
+  /// The usual one for "". The queue is stopped.
+  void SetDevice(std::string device);
+  const HvAudioChannelLayout& ContentLayout() const { return mContentLayout; }
+  /// Stops the queue.
+  void SetContentLayout(const HvAudioChannelLayout& layout);
+  const HvStreamBasicDescription& DataFormat() const { return mDataFormat; }
+  /// Settles the rate that the client has left to the device.
+  const HvStreamBasicDescription& SettleDataFormat();
+  /// A rate of 0 in the data format stands for that of the device.
+  Float64 SampleRate();
+  bool PassesThrough() const { return mFlags & kQueueFlag_PassThrough; }
   bool IsOffline() const { return mIsOffline; }
-  struct OfflineProspect {
-    UInt32 frames = 0;  // that can be rendered now
-    bool isRunning = false;
-    bool isAtEnd = false;  // no more will come
-  };
-  OfflineProspect PreflightOfflineRender(Float64 renderSampleRate, UInt32 frames);
-  /// Into a buffer of the queue.
-  void OfflineRender(const XAudioTimeStamp& time, AQBuffer& buffer, UInt32 frames);
-  /// The buffers that were played or decoded to their ends since the last call.
-  std::vector<UInt32> TakeOfflineCompletions();
+
+  // Wishes of the client, and news for him.
+  std::string name;  // for people
+  SInt32 responsibleProcess = 0;
+  UInt32 pauseTimeout = 5000;  // ms
+  bool wantsTimePitch = false;
+  bool wantsEqualizer = false;
+  /// For whom the queue plays.
+  SInt32 EffectiveProcess() const { return responsibleProcess != 0 ? responsibleProcess : mKeeper->ClientProcess(); }
+  void EnableMetering(bool enable);
+  /// Null while they are not enabled.
+  LevelMeters* Meters() { return mMeters.get(); }
+  /// Any thread may find one. Only the first is kept, and told.
+  void SetConverterError(OSStatus error);
+  OSStatus TakeConverterError() { return mConverterError.exchange(kNoError); }
 
   // As a client of its node.
   HvStreamBasicDescription GetProposedIOFormat(const HvStreamBasicDescription& deviceFormat, bool) override;
   const HvAudioChannelLayout& GetChannelLayout() const override { return mIOLayout; }
   UInt32 GetTopologyFlags() const override { return mFlags; }
-  UInt32 DequeueOutput(const XAudioTimeStamp& nodeTime, UInt32 frames, AudioBufferList& buffers, bool handOverAllowed,
-                       SInt64& outSampleTime) override;
-  bool EnqueueInput(const XAudioTimeStamp& nodeTime, UInt32 frames, const AudioBufferList& buffers) override;
   void HardwareFormatChanged(UInt32 generation, UInt32 changes) override;
   void SystemDeviceChanged() override;
-  void ApplyParameters(AQIONode* node) override;
   char* AQIONodeClientDescription(char* buffer, UInt32 size) const override;
-  void PrintObject(FILE* file);
+  virtual void PrintObject(FILE* file);
 
   // For the converter thread.
-  enum class StepResult { kIdle, kMore, kTryAgainSoon };
-  StepResult RunConverter(UInt32 maxFrames);
+  StepResult RunConverter();
   /// The next round of the thread includes the queue. Whoever wants it soon wakes the thread.
   void WantStep() { mWantsStep = true; }
   bool TakeWish() { return mWantsStep && mWantsStep.exchange(false); }
 
-  // What its parts and its properties ask of it.
-  const HvStreamBasicDescription& DataFormat() const { return mDataFormat; }
-  /// A rate of 0 in the data format stands for that of the device.
-  Float64 SampleRate();
+  virtual QueueConverter& Converter() = 0;
+  WorkQueue& Commands() { return mWorkQueue; }
   AudioQueueKeeper& Keeper() { return *mKeeper; }
-  /// For whom the queue plays.
-  SInt32 EffectiveProcess() const { return mResponsibleProcess != 0 ? mResponsibleProcess : mKeeper->ClientProcess(); }
-  bool PassesThrough() const { return mFlags & kQueueFlag_PassThrough; }
 
   /// Keeps the converter thread out, which comes back afterwards if it was there meanwhile.
   class ConverterHold {
@@ -193,167 +195,108 @@ class AudioQueueObject final : public AQIONodeClient,
     const RenderGate::Pause mPause;
   };
 
- private:
-  friend class ConverterConnection;
-  friend class IONodeConnection;
-  friend class QueueDecoder;
-  friend class QueueEncoder;
-  friend class QueueProperties;
-
-  // Making it.
+ protected:
+  /// The flags are kQueueFlag_... Whoever derives from the class disposes of the queue in his destructor.
+  AudioQueueObject(std::shared_ptr<AudioQueueKeeper> keeper, bool isInput, const AudioStreamBasicDescription& format,
+                   UInt32 flags);
   static HvStreamBasicDescription CheckFormat(bool isInput, const HvStreamBasicDescription& format);
-  void CompleteRecordingFormat();
 
-  // Its node and codec.
-  /// Joins the node when the queue is not there yet. Throws -66680 when there is none.
-  IONodeConnection& Connect();
-  void Disconnect();
-  AQIONode& Node() { return mConnection->Node(); }
-  ConverterConnection* Converter() const { return mConnection ? mConnection->Converter() : nullptr; }
-  UInt32 CodecType() const { return isInput ? kComponentType_Encoder : kComponentType_Decoder; }
-  void ChooseCodec(OSType type);
-  void LearnCodecOutputFormats();
-  /// Before the node mixes the queue.
-  void SetDecodedLayout(const HvAudioChannelLayout& layout);
-  void ChooseIOLayout(UInt32 channels);
-  const char* UsualDevice() const;
-  void EnableProcessingFeatures();
-  void PerformHardwareFormatChanged(UInt32 changes);
-  void FollowSystemDevice();
+  // What each kind of queue does in its own way.
+  virtual void StartAt(const XAudioTimeStamp& startTime) = 0;
+  /// The queue has its position and its sound, or has recorded up to there.
+  virtual void Paused(bool forInterruption) = 0;
+  virtual void PrepareResume(bool forInterruption) = 0;
+  /// The first sample time of the node at which a paused queue can go on.
+  virtual SInt64 NextResumeTime() = 0;
+  /// The clock has its anchor, and the I/O thread is out.
+  virtual void Resume() {}
+  /// Adds what stops the queue in its turn.
+  virtual void EnqueueStop();
+  virtual StopState StopNow();
+  /// Where it plays, or what would play without a device.
+  virtual std::shared_ptr<AQIONode> FindNode();
+  /// The device has changed. With the converter thread and the I/O thread out.
+  virtual void ChangeIOFormat() = 0;
+  /// What a buffer to record into has room for.
+  virtual void MeasureBuffer(AQBuffer&) {}
 
-  // States.
-  void StartAt(const XAudioTimeStamp& startTime);
-  void StartRecordingAt(const XAudioTimeStamp& startTime, UInt64 now);
-  void BeginRunning();
-  XAudioTimeStamp NodeTimeOfStart(const XAudioTimeStamp& startTime) const;
-  void StopAndTell();
-  /// Returns when the queue is not heard any more. It still has its sound.
-  void FadeOut();
-  /// Pauses after the frames of the last cycle.
-  void HoldPosition();
-  void StopFromPause();
-  void LeaveConverterThread();
-  void DeriveDecodeAhead(const ConverterConnection* converter);
-  void ResetFadeVolume();
-  void ResetProcessMute();
-  void SetParameterNow(UInt32 id, Float32 value);
-
-  // Conversion.
-  void WakeConverter();
-  /// Has what was added carried out.
-  void ConvertSoon();
-  void EndConverterHold();
-  StepResult CarryOutCommands(ConverterConnection& converter, UInt32 maxFrames);
-  StepResult DecodeStep(ConverterConnection& converter, AQCommand& command, UInt32 maxFrames);
-  bool HasPlayedOut(ConverterConnection& converter);
-  void ApplyCodecData(AQCommand::Kind kind, QLDataRef data);
-  UInt32 MostFramesAtOnce() const { return mMostFramesAtOnce; }
-  /// Where the first frames are to be heard that come without a time.
-  SInt64 TimeOfFirstSlice();
-  void SetConverterError(OSStatus error);
-  /// What the player is done with.
-  void TakeBackPlayed(ConverterConnection& converter);
-  void HandBack(AQBuffer& buffer);
-  void HandBackRecorded(AQBuffer& buffer, const XAudioTimeStamp& time, UInt32 packets,
-                        std::span<const AudioStreamPacketDescription> descriptions);
-  AQCommand MakeBufferCommand(AQBuffer& buffer, const Enqueueing& what) const;
-  AQBuffer& AddBuffer(std::unique_ptr<AQBuffer> buffer);
-
-  SInt64 DeviceSampleTimeOf(SInt64 queueTime);
-  XAudioTimeStamp TimeAfterExplicitStart() const;
-  void CompleteTime(XAudioTimeStamp& time);
-
-  // Offline.
-  SInt64 OfflineFramesAvailable(ConverterConnection& converter);
-  bool DecodeOffline(ConverterConnection& converter, SInt64 frames);
-  bool HasDecodedTheEnd(ConverterConnection& converter);
-
-  // On the I/O thread.
-  void StartTimeResolved(SInt64 nodeSampleTime) override;
-  void SliceBegins(const ScheduledSlice& slice) override;
-  void StoreInput(InputRingBuffer& input, const XAudioTimeStamp& nodeTime, UInt32 frames,
-                  const AudioBufferList& buffers);
-  void MeterBufferList(UInt32 frames, const AudioBufferList* audio) {
+  /// Has a buffer that holds so much decoded, or recorded into.
+  void EnqueueCommand(AQCommand command, UInt32 byteSize);
+  /// Takes what a start needs. Says whether it is one, or ends a pause, or is nothing.
+  QueueAction PrepareStart();
+  /// Returns when the node has begun to pull or feed the queue.
+  void BeginCycles();
+  /// On the I/O thread. False while somebody changes the queue, which is silent then.
+  bool BeginCycle(const XAudioTimeStamp& nodeTime, UInt32 frames);
+  void MeterCycle(UInt32 frames, const AudioBufferList* audio) {
     if (mMeters) mMeters->Process(ioFormat, frames, audio);
   }
+  /// Has what was added carried out.
+  void WakeConverter();
+  void StopFromPause();
+  void ResetFadeVolume();
+  OSStatus SetParameterNow(UInt32 id, Float32 value);
+  /// A time of the device, with what is wanted of it. Without flags when that is not known.
+  XAudioTimeStamp OnDevice(const XAudioTimeStamp& time, UInt32 wanted);
 
-  const std::shared_ptr<AudioQueueKeeper> mKeeper;
   const UInt32 mFlags;
   HvStreamBasicDescription mDataFormat;
-  UInt32 mMaximumPacketSize = 0;  // of what the encoder makes
-
-  HvMutex mConverterResetMutex{"AudioQueueObject::mConverterResetMutex"};  // the converter thread only tries it
-  std::atomic<bool> mMissedStep{false};
-  std::atomic<bool> mWantsStep{true};
+  HvAudioChannelLayout mIOLayout;
+  const std::shared_ptr<AudioQueueKeeper> mKeeper;
+  QueueClock mClock;
+  QueueParameters mParameters;
+  WorkQueue mWorkQueue;
   RenderGate mRenderGate;
 
   // With the queue's lock.
-  std::map<UInt32, std::unique_ptr<AQBuffer>> mBuffers;
-  std::string mDevice;
-  std::string mName;  // from the client, for people
-  UInt32 mCodecPolicy = kQueueCodecPolicy_Default;
-  OSType mPreferredManufacturer = 0;
-  SInt32 mResponsibleProcess = 0;
-  HvAudioChannelLayout mContentLayout;
-  HvAudioChannelLayout mDecodedLayout;  // of the decoder's channels, if it knows
-  HvAudioChannelLayout mIOLayout;
-  QLRef mMagicCookie;
-  ClientAllowance::Share mCookieMemory;
-  AudioClassDescription mCodecClass{};
-  std::vector<AudioFormatListItem> mCodecOutputFormats;
-  bool mWantsTimePitch = false;
-  bool mWantsEqualizer = false;
-  UInt32 mPauseTimeout = 5000;     // ms
-  UInt32 mPauses = 0;              // so that a timer knows which one it was made for
-  SInt64 mPausePosition = 0;       // queue time
-  bool mIsPausedByClient = false;  // whatever interruptions do
-  bool mIsReleasedForInterruption = false;
-  bool mStopIsQueued = false;
-
-  // Decoding ahead, in frames.
-  UInt32 mDecodeBufferFrames = 0;
-  std::atomic<UInt32> mRefillThreshold{0};
-  std::atomic<UInt32> mMostFramesAtOnce{0};
-  bool mDerivesDecodeAhead = true;
+  SInt64 mPausePosition = 0;  // queue time
+  UInt32 mPauses = 0;         // so that a timer knows which one it was made for
+  bool mIsOffline = false;
 
   // Any thread may look.
   std::atomic<bool> mIsStarted{false};
   std::atomic<bool> mIsPaused{false};
   std::atomic<bool> mIsPrimed{false};
   std::atomic<bool> mIsDisposing{false};
-  bool mIsDisposed = false;
-  std::atomic<UInt32> mPrimeRequest{0};  // frames that somebody waits for
   std::atomic<OSStatus> mConverterError{kNoError};
-  std::atomic<UInt32> mPendingFormatChanges{0};
   enum RunningNotice { kNotOwed, kOwed, kDue };
   std::atomic<RunningNotice> mRunningNotice{kNotOwed};
-  QueueClock mClock;
-  QueueParameters mParameters;
-  WorkQueue mWorkQueue{mKeeper->ClientMemory()};
-
-  // Of the converter thread.
-  QueueDecoder mDecoder{*this};
-  QueueEncoder mEncoder{*this};
-
-  // When the queue's next frames are to be heard, as far as the client said.
-  std::mutex mExplicitStartLock;
-  XAudioTimeStamp mExplicitStart = AtSampleTime(0);
-  SInt64 mFramesSinceExplicitStart = 0;
-
-  // Recording.
-  static constexpr UInt64 kStartNotKnown = ~UInt64{0};
-  std::atomic<UInt64> mInputStartHostTime{0};
-  bool mInputBegins = false;  // nothing was stored since the start or the pause; for the I/O thread
 
   // Changed only with the I/O thread out.
-  std::unique_ptr<IONodeConnection> mConnection;
+  AQConverterThread* mThread = nullptr;  // which serves the queue
   std::unique_ptr<LevelMeters> mMeters;
 
-  // Offline.
-  bool mIsOffline = false;
-  std::optional<OfflineFormat> mOfflineFormat;
-  std::shared_ptr<AQIONode> mOfflineNode;
-  std::vector<UInt32> mOfflineCompletions;
+ private:
+  AQBuffer& AddBuffer(std::unique_ptr<AQBuffer> buffer);
+  void Join(std::shared_ptr<AQIONode> node);
+  void CloseConverter();
+  void LeaveConverterThread();
+  void EndConverterHold();
+  StepResult CarryOutCommands();
+  const char* UsualDevice() const;
+  void EnableProcessingFeatures();
+  void PerformHardwareFormatChanged(UInt32 changes);
+  void FollowSystemDevice();
+  /// Returns when the queue is not heard any more. It still has its sound.
+  void FadeOut();
+  /// Pauses after the frames of the last cycle.
+  void HoldPosition();
+
+  std::shared_ptr<AQIONode> mNode;  // changed only with the I/O thread out
+  std::atomic<UInt32> mPendingFormatChanges{0};
+
+  HvMutex mConverterResetMutex{"AudioQueueObject::mConverterResetMutex"};  // the converter thread only tries it
+  std::atomic<bool> mMissedStep{false};
+  std::atomic<bool> mWantsStep{true};
+
+  // With the queue's lock.
+  std::map<UInt32, std::unique_ptr<AQBuffer>> mBuffers;
+  std::string mDevice;
+  HvAudioChannelLayout mContentLayout;
+  bool mIsPausedByClient = false;  // whatever interruptions do
+  bool mIsReleasedForInterruption = false;
+  bool mStopIsQueued = false;
+  bool mIsDisposed = false;
 
   std::mutex mPropertyListenerMutex;
   std::vector<UInt32> mListenedProperties;

@@ -5,6 +5,7 @@
 #include "server/engine/AQIONodeManager.h"
 #include "server/engine/MixerChannel.h"
 #include "server/queues/AudioQueueObject.h"
+#include "server/queues/IONodeFinder.h"
 #include "utility/XLog.h"
 
 // How a queue meets its node, and what it does when the node's device changes.
@@ -13,17 +14,6 @@ namespace {
 
 constexpr Float64 kUsualSampleRate = 44100;
 
-/// The largest value of a field, or 0.
-template <class Field>
-auto Largest(const std::vector<AudioFormatListItem>& items, Field AudioStreamBasicDescription::*field) {
-  Field largest = 0;
-  for (const AudioFormatListItem& item : items) {
-    const AudioStreamBasicDescription format = item.format;  // the items are packed
-    largest = std::max(largest, format.*field);
-  }
-  return largest;
-}
-
 }  // namespace
 
 const char* AudioQueueObject::UsualDevice() const {
@@ -31,108 +21,83 @@ const char* AudioQueueObject::UsualDevice() const {
   return mFlags & kQueueFlag_SystemOutput ? AQIONodeSpecifier::kSystemOutput : AQIONodeSpecifier::kDefaultOutput;
 }
 
-IONodeConnection& AudioQueueObject::Connect() {
-  if (mConnection) return *mConnection;
+std::shared_ptr<AQIONode> AudioQueueObject::FindNode() {
+  return IONodeFinder::Find({.isInput = isInput, .device = mDevice, .passesThrough = PassesThrough()});
+}
+
+AQIONode& AudioQueueObject::Connect() {
+  if (mNode) return *mNode;
   const ConverterHold hold(*this);
-  std::shared_ptr<AQIONode> node = mOfflineNode;
-  if (!node) {
-    IONodeRequest request;
-    request.isInput = isInput;
-    request.device = mIsOffline ? AQIONodeSpecifier::kOffline : mDevice;
-    request.passesThrough = PassesThrough();
-    if (mOfflineFormat) {
-      request.offlineFormat = &mOfflineFormat->format;
-      request.offlineLayout = &mOfflineFormat->layout;
-    }
-    node = IONodeFinder::Find(request);
-  }
+  auto node = FindNode();
   if (!node) Throw(kQueueError_NoDevice);
-  auto connection = std::make_unique<IONodeConnection>(*this, std::move(node));
-  {
-    const IOHold io(*this);
-    mConnection = std::move(connection);
-  }
+  Join(std::move(node));
   EnableProcessingFeatures();
-  return *mConnection;
+  return *mNode;
+}
+
+/// Throws when the node refuses the queue.
+void AudioQueueObject::Join(std::shared_ptr<AQIONode> node) {
+  if (!PassesThrough()) Converter().ChooseCodec();
+  ThrowIfError(node->AddIOClient(*this));
+  const Float64 dataRate = mDataFormat.sampleRate;
+  const Float64 ioRate = ioFormat.sampleRate;
+  if (dataRate != 0 && dataRate != ioRate && (ioRate == 0 || PassesThrough())) {
+    XLog::Log(3, "AudioQueue content sample rate %g; I/O sample rate %g; internal logic error", dataRate, ioRate);
+    node->RemoveIOClient(*this);
+    Throw(kQueueError_SampleRateMismatch);
+  }
+  const IOHold io(*this);
+  mNode = std::move(node);
 }
 
 void AudioQueueObject::Disconnect() {
-  if (!mConnection) return;
   const ConverterHold hold(*this);
-  std::unique_ptr<IONodeConnection> connection;
+  CloseConverter();
+  std::shared_ptr<AQIONode> node;
   {
     const IOHold io(*this);
-    connection = std::move(mConnection);
+    node = std::move(mNode);
   }
+  if (node) node->RemoveIOClient(*this);
+}
+
+void AudioQueueObject::CloseConverter() {
+  LeaveConverterThread();
+  Converter().Close();
+}
+
+void AudioQueueObject::SetDevice(std::string device) {
+  Disconnect();
+  mIsPrimed = false;  // there was nothing to decode: the start will look again
+  mDevice = device.empty() ? UsualDevice() : std::move(device);
+}
+
+void AudioQueueObject::SetContentLayout(const HvAudioChannelLayout& layout) {
+  mContentLayout = layout;
+  StopAndTell();
+  Disconnect();
 }
 
 void AudioQueueObject::EnableProcessingFeatures() {
-  if (mWantsTimePitch) Node().SetProcessingFeatureEnabled(*this, kProcessor_TimePitch, true);
-  if (mWantsEqualizer) Node().SetProcessingFeatureEnabled(*this, kProcessor_Equalizer, true);
-}
-
-void AudioQueueObject::ChooseCodec(OSType type) {
-  mCodecOutputFormats.clear();
-  const CodecWishes wishes = {mCodecPolicy, mPreferredManufacturer,
-                              SessionCallbacks::PermitsHardwareCodecs(EffectiveProcess())};
-  mCodecClass = ::ChooseCodec(type, mDataFormat.formatID, wishes);
-  LearnCodecOutputFormats();
-}
-
-void AudioQueueObject::LearnCodecOutputFormats() {
-  mCodecOutputFormats = GetCodecOutputFormats(mDataFormat, mMagicCookie, mCodecClass);
+  if (wantsTimePitch) Node().SetProcessingFeatureEnabled(*this, kProcessor_TimePitch, true);
+  if (wantsEqualizer) Node().SetProcessingFeatureEnabled(*this, kProcessor_Equalizer, true);
 }
 
 Float64 AudioQueueObject::SampleRate() {
   if (mDataFormat.sampleRate != 0) return mDataFormat.sampleRate;
-  const Float64 rate = mConnection ? Node().GetDeviceSampleRate() : 0;
+  const Float64 rate = mNode ? mNode->GetDeviceSampleRate() : 0;
   return rate > 0 ? rate : kUsualSampleRate;
 }
 
-void AudioQueueObject::SetDecodedLayout(const HvAudioChannelLayout& layout) {
-  if (mDecodedLayout == layout) return;  // a device that changes may be reading it
-  mDecodedLayout = layout;
-  ChooseIOLayout(ioFormat.channelsPerFrame);
-}
-
-void AudioQueueObject::ChooseIOLayout(UInt32 channels) {
-  mIOLayout = mDecodedLayout.NumberChannels() == channels ? mDecodedLayout : mContentLayout;
-  // The node mixes down without a layout.
-  if (channels <= 2 && mDataFormat.channelsPerFrame >= 3) mIOLayout = HvAudioChannelLayout();
+const HvStreamBasicDescription& AudioQueueObject::SettleDataFormat() {
+  if (mDataFormat.sampleRate == 0) mDataFormat.sampleRate = Connect().GetDeviceSampleRate();
+  return mDataFormat;
 }
 
 HvStreamBasicDescription AudioQueueObject::GetProposedIOFormat(const HvStreamBasicDescription& deviceFormat, bool) {
   HvStreamBasicDescription data = mDataFormat;
   if (data.sampleRate == 0) data.sampleRate = deviceFormat.sampleRate > 0 ? deviceFormat.sampleRate : kUsualSampleRate;
-  if (isInput) return data;
-
-  const bool isCompanded = data.formatID == kFormatID_ALaw || data.formatID == kFormatID_MuLaw;
-  const auto& items = mCodecOutputFormats;
-  UInt32 channels = data.channelsPerFrame;
-  Float64 rate = data.sampleRate;
-  if (!items.empty() && !isCompanded && !data.IsPCM()) {
-    if (const UInt32 most = Largest(items, &AudioStreamBasicDescription::channelsPerFrame)) channels = most;
-    if (const Float64 highest = Largest(items, &AudioStreamBasicDescription::sampleRate); highest > 0) rate = highest;
-  }
-
-  const auto decodesTo = [&](auto&& isSuch) {
-    if (data.IsPCM()) return isSuch(data);
-    return std::any_of(items.begin(), items.end(), [&](const AudioFormatListItem& item) {
-      const HvStreamBasicDescription format = item.format;
-      return format.IsPCM() && isSuch(format);
-    });
-  };
-  using Description = HvStreamBasicDescription;
-  Description proposed(rate, Description::kInt16, channels, true);
-  if (deviceFormat.bitsPerChannel > 16 && !isCompanded) {
-    if (decodesTo([](const Description& format) { return format.IsFloat(); })) {
-      proposed = Description(rate, Description::kFloat32, channels, false);
-    } else if (decodesTo([](const Description& format) { return format.bitsPerChannel > 16; })) {
-      proposed = Description(rate, Description::kFixed824, channels, data.channelsPerFrame <= 2);
-    }
-  }
-  ChooseIOLayout(channels);
-  return proposed;
+  return data;
 }
 
 void AudioQueueObject::HardwareFormatChanged(UInt32, UInt32 changes) {
@@ -150,16 +115,18 @@ void AudioQueueObject::PerformHardwareFormatChanged(UInt32 changes) {
   if (changes & kHardwareChange_SampleRate) PropertyChanged(kQueueProperty_DeviceSampleRate);
   const UInt32 channels = isInput ? kHardwareChange_InputChannels : kHardwareChange_OutputChannels;
   const UInt32 format = isInput ? kHardwareChange_InputFormat : kHardwareChange_OutputFormat;
-  if ((changes & (kHardwareChange_SampleRate | channels | format)) && mConnection) {
+  if ((changes & (kHardwareChange_SampleRate | channels | format)) && mNode) {
     const ConverterHold hold(*this);
     const IOHold io(*this);
-    if (ConverterConnection* converter = Converter(); converter && isInput) {
-      mEncoder.FlushPendingInput(*converter, false);
-    }
-    CatchStatus(0, 0, [this] {  // which is logged, and makes the converter anew when it is needed
-      mConnection->ChangeIOFormat();
+    const OSStatus status = CatchStatus(kMemoryFullError, kConverterError_Unspecified, [this] {
+      ChangeIOFormat();
       return kNoError;
     });
+    if (status != kNoError) {
+      XLog::Log(3, "IO_ChangeIOFormat: error %s", HvX4CCString(status).get());
+      CloseConverter();  // it is made anew when it is needed
+      SetConverterError(status);
+    }
   }
   if (changes & channels) PropertyChanged(kQueueProperty_DeviceChannels);
 }
@@ -171,7 +138,7 @@ void AudioQueueObject::SystemDeviceChanged() {
 }
 
 void AudioQueueObject::FollowSystemDevice() {
-  if (!mConnection) return;
+  if (!mNode) return;
   const ConverterHold hold(*this);
   std::shared_ptr<AQIONode> node = IONodeFinder::Find({.isInput = isInput, .device = AQIONodeSpecifier::kSystemOutput});
   if (!node) {
@@ -183,8 +150,9 @@ void AudioQueueObject::FollowSystemDevice() {
   if (isPlaying) HoldPosition();
   const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] {
     const IOHold io(*this);
-    mConnection->SetIONode(std::move(node));
-    if (ConverterConnection* converter = Converter()) converter->AdaptToIOFormat();
+    std::exchange(mNode, nullptr)->RemoveIOClient(*this);
+    Join(std::move(node));
+    if (Converter().IsOpen()) Converter().AdaptToIOFormat();
     return kNoError;
   });
   if (status != kNoError) {

@@ -6,7 +6,7 @@
 // A queue's time, that of its device, and the parameters that follow it.
 
 XAudioTimeStamp AudioQueueObject::GetCurrentQueueTime(UInt32 timeline, bool& outDiscontinuity) {
-  AQIONode& node = Connect().Node();
+  AQIONode& node = Connect();
   outDiscontinuity = timeline != 0 && mClock.TakeDiscontinuity(timeline);
   if (!mIsStarted || !mClock.HasAnchor()) Throw(kQueueError_InvalidState);
   if (mIsPaused) return AtSampleTime(mPausePosition);
@@ -19,35 +19,43 @@ XAudioTimeStamp AudioQueueObject::GetCurrentQueueTime(UInt32 timeline, bool& out
 
 XAudioTimeStamp AudioQueueObject::GetCurrentDeviceTime() {
   AudioTimeStamp time{};
-  ThrowIfError(Connect().Node().DeviceGetCurrentTime(time));
+  ThrowIfError(Connect().DeviceGetCurrentTime(time));
   return FromAudioTimeStamp(time);
 }
 
 void AudioQueueObject::DeviceTranslateTime(const XAudioTimeStamp& time, XAudioTimeStamp& ioTime) {
   AudioTimeStamp result = ToAudioTimeStamp(ioTime);
-  ThrowIfError(Connect().Node().DeviceTranslateTime(ToAudioTimeStamp(time), result));
+  ThrowIfError(Connect().DeviceTranslateTime(ToAudioTimeStamp(time), result));
   ioTime = FromAudioTimeStamp(result);
 }
 
 void AudioQueueObject::DeviceGetNearestStartTime(XAudioTimeStamp& ioTime, UInt32 flags) {
   AudioTimeStamp time = ToAudioTimeStamp(ioTime);
-  ThrowIfError(Connect().Node().DeviceGetNearestStartTime(time, flags));
+  ThrowIfError(Connect().DeviceGetNearestStartTime(time, flags));
   ioTime = FromAudioTimeStamp(time);
 }
 
-/// While the queue is connected and has an anchor.
-SInt64 AudioQueueObject::DeviceSampleTimeOf(SInt64 queueTime) {
+XAudioTimeStamp AudioQueueObject::OnDevice(const XAudioTimeStamp& time, UInt32 wanted) {
+  AudioTimeStamp result{};
+  result.flags = wanted;
+  const OSStatus status = Node().DeviceTranslateTime(ToAudioTimeStamp(time), result);
+  return status == kNoError ? FromAudioTimeStamp(result) : XAudioTimeStamp{};
+}
+
+XAudioTimeStamp AudioQueueObject::TimeAt(SInt64 queueTime) {
+  if (!mClock.HasAnchor()) return AtSampleTime(queueTime);
   const SInt64 deviceTime = timestampGenerator.anchor.Get().deviceSampleTime;
   const SInt64 nodeTime = timestampGenerator.DeviceTimeToIONodeTime(deviceTime, false);
   const Float64 nodeRate = timestampGenerator.sampleRate;
   const Float64 ratio = nodeRate > 0 ? Node().GetDeviceSampleRate() / nodeRate : 1;
-  return deviceTime + SaturateTo<SInt64>(static_cast<Float64>(mClock.Anchor() + queueTime - nodeTime) * ratio);
+  const auto later = static_cast<Float64>(mClock.Anchor() + queueTime - nodeTime) * ratio;
+  XAudioTimeStamp time = OnDevice(AtSampleTime(deviceTime + SaturateTo<SInt64>(later)), kQueueTimeFlags);
+  if (time.flags == 0) return AtSampleTime(queueTime);
+  time.sampleTime = queueTime;
+  return time;
 }
 
-void AudioQueueObject::SetParameter(UInt32 id, Float32 value) {
-  value = mParameters.Set(id, value);
-  if (mConnection) ThrowIfError(Node().SetParameters(*this, nullptr, 1, &id, &value));
-}
+void AudioQueueObject::SetParameter(UInt32 id, Float32 value) { ThrowIfError(SetParameterNow(id, value)); }
 
 void AudioQueueObject::ScheduleParameters(const XAudioTimeStamp& time, std::span<const UInt32> ids,
                                           std::span<const Float32> values) {
@@ -59,10 +67,5 @@ void AudioQueueObject::ScheduleParameters(const XAudioTimeStamp& time, std::span
   std::vector<Float32> checked(values.size());
   std::transform(ids.begin(), ids.end(), values.begin(), checked.begin(), QueueParameters::Check);
   const XAudioTimeStamp when = Sane(time);
-  ThrowIfError(Connect().Node().SetParameters(*this, &when, static_cast<int>(ids.size()), ids.data(), checked.data()));
-}
-
-void AudioQueueObject::ApplyParameters(AQIONode* node) {
-  if (isInput) return;
-  mParameters.ForEachSet([&](UInt32 id, Float32 value) { node->SetParameters(*this, nullptr, 1, &id, &value); });
+  ThrowIfError(Connect().SetParameters(*this, &when, static_cast<int>(ids.size()), ids.data(), checked.data()));
 }

@@ -3,6 +3,8 @@
 #include "server/common/SessionCallbacks.h"
 #include "server/engine/HvListenerProxy.h"
 #include "server/queues/AQServer.h"
+#include "server/queues/PlaybackQueue.h"
+#include "server/queues/RecordingQueue.h"
 
 namespace {
 
@@ -16,7 +18,11 @@ AudioQueueOwner::~AudioQueueOwner() {
 }
 
 void AudioQueueOwner::MakeQueue(bool isInput, const AudioStreamBasicDescription& format, UInt32 flags) {
-  mQueue = std::make_shared<AudioQueueObject>(shared_from_this(), isInput, format, flags);
+  if (isInput) {
+    mQueue = std::make_shared<RecordingQueue>(shared_from_this(), format, flags);
+  } else {
+    mQueue = std::make_shared<PlaybackQueue>(shared_from_this(), format, flags);
+  }
 }
 
 void AudioQueueOwner::EndQueue() {

@@ -3,15 +3,18 @@
 #include <algorithm>
 #include <numeric>
 
-#include "server/queues/AudioQueueObject.h"
+#include "server/queues/AQAudioConverter.h"
+#include "server/queues/RecordingQueue.h"
 #include "utility/HvHostTimeBase.h"
 #include "utility/XLog.h"
 
 namespace {
 
-/// The input procedure has nothing now; more may come.
-constexpr OSStatus kNoInputNow = 3;
-constexpr UInt32 kMostInputFrames = 4096;
+constexpr UInt32 kMostInputFrames = 4096;  // in one go
+// How much is waiting before the thread is woken, unless the buffer takes less.
+constexpr UInt32 kUsualFramesWaiting = 8192;
+constexpr UInt32 kMostFramesWaiting = 16384;
+constexpr size_t kMostPauses = 1024;  // with nothing to record into, they would add up
 
 bool HasEqualPackets(const HvStreamBasicDescription& format) {
   return format.bytesPerPacket != 0 && format.framesPerPacket != 0;
@@ -22,17 +25,60 @@ UInt32 EnoughPackets(const AQBuffer& buffer) { return std::max<UInt32>(UInt64{bu
 
 }  // namespace
 
-bool QueueEncoder::Convert(ConverterConnection& connection, AQCommand& command) {
-  const Pass pass = Encode(connection, command);
-  if (command.packetsWritten >= EnoughPackets(*command.buffer)) FinishBuffer(command);
-  return pass.packets != 0;
+QueueEncoder::QueueEncoder(RecordingQueue& queue)
+    : QueueConverter(queue, kComponentType_Encoder, kConverterProperty_EncoderCookie), mQueue(queue) {}
+
+void QueueEncoder::Build() {
+  mCodec.reset();
+  ChooseCodec(kComponentType_Encoder);
+  const HvStreamBasicDescription& ioFormat = mQueue.ioFormat;
+  const HvStreamBasicDescription& dataFormat = mQueue.DataFormat();
+  AudioConverterRef converter = nullptr;
+  const OSStatus status = dataFormat.IsPCM()
+                              ? AudioConverterNew(&ioFormat, &dataFormat, &converter)
+                              : AudioConverterNewSpecific(&ioFormat, &dataFormat, 1, &mCodecClass, &converter);
+  if (status != kNoError) {
+    XLog::Log(3, "AudioConverterNew returned %s", HvX4CCString(status).get());
+    Throw(status);
+  }
+  mCodec = std::make_unique<AQAudioConverter>(converter);
+  ConfigureCodec();
+  mInput = std::make_unique<InputRingBuffer>(ioFormat);
 }
 
-void QueueEncoder::FlushPendingInput(ConverterConnection& connection, bool allowPartial) {
-  if (!connection.Input()) return;
+void QueueEncoder::AdaptToIOFormat() {
+  FlushPendingInput(false);
+  Build();
+}
+
+void QueueEncoder::Close() {
+  QueueConverter::Close();
+  mInput.reset();
+}
+
+void QueueEncoder::Clear() {
+  const AudioQueueObject::IOHold io(mQueue);
+  FlushPendingInput(true);
+}
+
+bool QueueEncoder::NeedsStep(WorkQueue::HeadFacts next) const {
+  if (next.kind != AQCommand::kBuffer && next.kind != AQCommand::kFlush) return next.kind != AQCommand::kNull;
+  return mInput->FramesWaiting() >=
+         std::min(next.frameCapacity != 0 ? next.frameCapacity : kUsualFramesWaiting, kMostFramesWaiting);
+}
+
+std::optional<StepResult> QueueEncoder::Convert(AQCommand& command) {
+  if (command.kind != AQCommand::kBuffer) return std::nullopt;
+  const Pass pass = Encode(command);
+  if (command.packetsWritten >= EnoughPackets(*command.buffer)) FinishBuffer(command);
+  return pass.packets != 0 ? StepResult::kMore : StepResult::kIdle;
+}
+
+void QueueEncoder::FlushPendingInput(bool allowPartial) {
+  if (!mInput) return;
   mIsFlushing = true;
-  for (AQCommand* command; (command = mQueue.mWorkQueue.Head()) && command->kind == AQCommand::kBuffer;) {
-    const Pass pass = Encode(connection, *command);
+  for (AQCommand* command; (command = mQueue.Commands().Head()) && command->kind == AQCommand::kBuffer;) {
+    const Pass pass = Encode(*command);
     const bool isAtEnd = pass.packets == 0 || pass.status != kNoError;
     if (command->packetsWritten >= EnoughPackets(*command->buffer) ||
         (isAtEnd && allowPartial && command->packetsWritten != 0)) {
@@ -41,11 +87,11 @@ void QueueEncoder::FlushPendingInput(ConverterConnection& connection, bool allow
     if (isAtEnd) break;
   }
   mIsFlushing = false;
-  connection.Input()->Restart();
+  mInput->Restart();
 }
 
-QueueEncoder::Pass QueueEncoder::Encode(ConverterConnection& connection, AQCommand& command) {
-  if (connection.LacksHardware()) {
+QueueEncoder::Pass QueueEncoder::Encode(AQCommand& command) {
+  if (LacksHardware()) {
     mQueue.SetConverterError(kQueueError_HardwareCodecRefused);
     return {0, kQueueError_HardwareCodecRefused};
   }
@@ -63,10 +109,9 @@ QueueEncoder::Pass QueueEncoder::Encode(ConverterConnection& connection, AQComma
   BufferListStorage output(1, format.channelsPerFrame);
   output[0].data = buffer.data + buffer.byteSize;
   output[0].dataByteSize = buffer.capacity - buffer.byteSize;
-  mInput = connection.Input();
   const OSStatus status =
-      connection.Codec()->FillComplexBuffer(EncoderInputProc, this, &packets, &output.List(),
-                                            describes ? mDescriptions.data() + command.packetsWritten : nullptr);
+      mCodec->FillComplexBuffer(EncoderInputProc, this, &packets, &output.List(),
+                                describes ? mDescriptions.data() + command.packetsWritten : nullptr);
   if (status != kNoError && status != kNoInputNow) {
     XLog::Log(3, "aq@%p: ConvertInput: AudioConverterFillComplexBuffer returned %d, packetCount %u",
               static_cast<void*>(&mQueue), status, packets);
@@ -108,34 +153,27 @@ void QueueEncoder::FinishBuffer(AQCommand& command) {
     std::copy(descriptions.begin(), descriptions.end(), buffer.descriptions.begin());
     descriptions = {};
   }
-  mQueue.mWorkQueue.RemoveHead();
-  mQueue.HandBackRecorded(buffer, time, packets, descriptions);
+  mQueue.Commands().RemoveHead();
+  mQueue.HandBack(buffer, time, packets, descriptions);
   mDescriptions.clear();
 }
 
 void QueueEncoder::Restart() {
+  mInput->Restart();
   mNextSampleTime = 0;
   mPauses.clear();
 }
 
+void QueueEncoder::NotePause(SInt64 position) {
+  if (mPauses.size() < kMostPauses) mPauses.push_back(mQueue.TimeAt(position));
+}
+
 XAudioTimeStamp QueueEncoder::TimeOfBuffer() {
   std::erase_if(mPauses, [this](const XAudioTimeStamp& pause) { return pause.sampleTime <= mNextSampleTime; });
-  if (mPauses.empty()) return TimeAt(mNextSampleTime);
+  if (mPauses.empty()) return mQueue.TimeAt(mNextSampleTime);
   XAudioTimeStamp time = mPauses.front();
   const auto earlier = static_cast<Float64>(time.sampleTime - mNextSampleTime);
   time.hostTime -= HvHostTimeBase::FromSeconds(earlier / mQueue.DataFormat().sampleRate);
   time.sampleTime = mNextSampleTime;
-  return time;
-}
-
-XAudioTimeStamp QueueEncoder::TimeAt(SInt64 position) const {
-  XAudioTimeStamp time = AtSampleTime(position);
-  if (!mQueue.mClock.HasAnchor()) return time;
-  AudioTimeStamp result{};
-  result.flags = kQueueTimeFlags;
-  const XAudioTimeStamp deviceTime = AtSampleTime(mQueue.DeviceSampleTimeOf(position));
-  if (mQueue.Node().DeviceTranslateTime(ToAudioTimeStamp(deviceTime), result) != kNoError) return time;
-  time = FromAudioTimeStamp(result);
-  time.sampleTime = position;
   return time;
 }

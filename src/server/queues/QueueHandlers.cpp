@@ -6,6 +6,7 @@
 #include "server/common/MediaServerServices.h"
 #include "server/queues/AQOfflineMixer.h"
 #include "server/queues/MixerHandlers.h"
+#include "server/queues/PlaybackQueue.h"
 #include "server/queues/QueueAccessor.h"
 #include "server/queues/QueueProperties.h"
 
@@ -126,7 +127,7 @@ OSStatus HandleStart(PatientQueueAccessor queue, const Start::In& in) {
 OSStatus HandlePrime(PatientQueueAccessor queue, const Prime::In& in, Prime::Out& out) {
   queue.SetSessionPlayState(kClientPlayState_Primed);
   try {
-    out.frames = queue->Prime(in.frames);
+    out.frames = queue->Playback().Prime(in.frames);
   } catch (...) {
     queue.SetSessionPlayState(kClientPlayState_Stopped);
     throw;
@@ -238,9 +239,9 @@ OSStatus HandleDeviceGetNearestStartTime(QueueAccessor queue, const DeviceGetNea
 
 OSStatus HandleSetOfflineRenderFormat(PatientQueueAccessor queue, const SetOfflineRenderFormat::In& in,
                                       ByteSpan layout) {
-  std::optional<AudioQueueObject::OfflineFormat> format;
+  std::optional<PlaybackQueue::OfflineFormat> format;
   if (in.hasFormat) format = {in.format, LayoutFromMessage(layout)};
-  queue->SetOfflineRender(std::move(format), nullptr);
+  queue->Playback().SetOfflineRender(std::move(format), nullptr);
   const auto mixer = std::exchange(queue.Owner().mixer, {}).lock();
   queue.Close();
   if (mixer) mixer->ForgetQueue(in.queue);
@@ -250,9 +251,11 @@ OSStatus HandleSetOfflineRenderFormat(PatientQueueAccessor queue, const SetOffli
 OSStatus HandleOfflineRender(QueueAccessor queue, const OfflineRender::In& in, OfflineRender::Out& out,
                              MessageMemory& completions) {
   AQBuffer& buffer = queue->FindBufferByID(in.buffer);
-  queue->OfflineRender(in.time, buffer, in.frames);
+  if (!queue->IsOffline()) return kQueueError_WrongRenderMode;
+  PlaybackQueue& playback = queue->Playback();
+  playback.OfflineRender(in.time, buffer, in.frames);
   out.byteSize = buffer.byteSize;
-  completions = WordsToCarry(queue->TakeOfflineCompletions());
+  completions = WordsToCarry(playback.TakeOfflineCompletions());
   return kNoError;
 }
 
@@ -268,7 +271,7 @@ OSStatus HandleRequestDisposalNotification(QueueAccessor queue, const RequestDis
 }
 
 OSStatus HandleEnqueueSilence(QueueAccessor queue, const EnqueueSilence::In& in) {
-  queue->EnqueueSilence(in.options, in.value);
+  queue->Playback().EnqueueSilence(in.options, in.value);
   return kNoError;
 }
 

@@ -12,6 +12,7 @@
 #include "server/engine/MixerChannel.h"
 #include "utility/HvQLCollections.h"
 #include "utility/MediaServer.h"
+#include "utility/ipc/QueuePropertyMarshallers.h"
 
 namespace {
 
@@ -107,7 +108,7 @@ void QueueProperties::SetAs(QueueProperties& self, UInt32 propertyID, ByteSpan d
 
 using Self = QueueProperties;
 
-const QueueProperties::Row QueueProperties::kRows[] = {
+constexpr QueueProperties::Row QueueProperties::kRows[] = {
     Row::Read<&Self::GetIsRunning>(kQueueProperty_IsRunning),
     Row::Read<&Self::GetFormat>(kQueueProperty_Format),
     Row::Read<&Self::GetDeviceSampleRate>(kQueueProperty_DeviceSampleRate),
@@ -142,6 +143,13 @@ const QueueProperties::Row QueueProperties::kRows[] = {
 };
 
 const QueueProperties::Row* QueueProperties::FindRow(UInt32 propertyID) {
+  constexpr auto kTravels = [](const Row& row) {
+    return std::ranges::any_of(kQueuePropertyMarshallers, [&](const MarshallerRow& kind) {
+      return kind.marshaller.valueSize == row.size &&
+             std::ranges::find(kind.properties, row.id) != kind.properties.end();
+    });
+  };
+  static_assert(std::ranges::all_of(kRows, kTravels), "a property is not in kQueuePropertyMarshallers with its size");
   const auto found =
       std::find_if(std::begin(kRows), std::end(kRows), [=](const Row& row) { return row.id == propertyID; });
   return found == std::end(kRows) ? nullptr : found;
@@ -177,12 +185,17 @@ void QueueProperties::Set(UInt32 propertyID, ByteSpan data, bool isOwnProcess) {
 // The codec's
 
 UInt32 QueueProperties::CodecPropertyOf(UInt32 propertyID) const {
-  if (propertyID != kQueueProperty_MagicCookie) return propertyID;
-  return mQueue.isInput ? kConverterProperty_EncoderCookie : kConverterProperty_DecoderCookie;
+  return propertyID == kQueueProperty_MagicCookie ? mQueue.Converter().cookieProperty : propertyID;
+}
+
+AQConverterOrCodec* QueueProperties::FindCodec() {
+  mQueue.Connect();
+  mQueue.Converter().Open();
+  return mQueue.Converter().Codec();
 }
 
 AQConverterOrCodec& QueueProperties::Codec() {
-  AQConverterOrCodec* codec = mQueue.Connect().GetConverter().Codec();
+  AQConverterOrCodec* codec = FindCodec();
   if (!codec) Throw(kQueueError_UnknownProperty);
   return *codec;
 }
@@ -203,7 +216,7 @@ QLRef QueueProperties::GetOfCodec(UInt32 propertyID) {
 void QueueProperties::SetOfCodec(UInt32 propertyID, ByteSpan data) {
   const MarshalledValue value = AQDeserializeProperty(propertyID, data);
   const AudioQueueObject::ConverterHold hold(mQueue);
-  if (mQueue.PassesThrough() && !mQueue.Connect().GetConverter().Codec()) return;
+  if (mQueue.PassesThrough() && !FindCodec()) return;
   ThrowIfError(Codec().SetProperty(propertyID, static_cast<UInt32>(value.Bytes().size()), value.Bytes().data()));
 }
 
@@ -224,21 +237,15 @@ void QueueProperties::SetCodecData(AQCommand::Kind kind, ByteSpan data, bool isO
 // The queue's own
 
 void QueueProperties::RequireStopped() const {
-  if (mQueue.mIsStarted) Throw(kQueueError_InvalidState);
+  if (mQueue.IsStarted()) Throw(kQueueError_InvalidState);
 }
 
 void QueueProperties::RequireIdle() const {
-  if (mQueue.mIsStarted || mQueue.mIsPrimed) Throw(kQueueError_InvalidState);
+  if (mQueue.State() != QueueState::kStopped) Throw(kQueueError_InvalidState);
 }
 
 void QueueProperties::RequireNothingDecoded() const {
-  ConverterConnection* converter = mQueue.Converter();
-  if (converter && converter->Player() && !converter->Player()->HasRunDry()) Throw(kQueueError_InvalidState);
-}
-
-AudioStreamBasicDescription QueueProperties::GetFormat() {
-  if (mQueue.mDataFormat.sampleRate == 0) mQueue.mDataFormat.sampleRate = Node().GetDeviceSampleRate();
-  return mQueue.mDataFormat;
+  if (!mQueue.Converter().HasRunDry()) Throw(kQueueError_InvalidState);
 }
 
 UInt32 QueueProperties::GetDeviceBufferFrames() {
@@ -257,7 +264,7 @@ AudioValueRange QueueProperties::GetTimeCompressionRange() {
 
 QLRef QueueProperties::GetCurrentDevice() {
   using Specifier = AQIONodeSpecifier;
-  const std::string device = mQueue.IsOffline() ? Specifier::kOffline : mQueue.mDevice;
+  const std::string device = mQueue.IsOffline() ? Specifier::kOffline : mQueue.Device();
   for (const char* name :
        {Specifier::kDefaultOutput, Specifier::kDefaultInput, Specifier::kSystemOutput, Specifier::kOffline}) {
     if (device == name) return QLRef::Adopt(QLStringCreateWithUTF8(name));
@@ -270,42 +277,29 @@ void QueueProperties::SetCurrentDevice(QLRef name) {
   RequireStopped();
   if (mQueue.IsOffline()) Throw(kQueueError_WrongRenderMode);
   RequireNothingDecoded();
-  std::string device = name ? HvQLString::GetText(name, kQLEncoding_UTF8) : "";
-  mQueue.Disconnect();
-  mQueue.mIsPrimed = false;  // there was nothing to decode: the start will look again
-  mQueue.mDevice = device.empty() ? mQueue.UsualDevice() : std::move(device);
+  mQueue.SetDevice(name ? HvQLString::GetText(name, kQLEncoding_UTF8) : "");
 }
 
 void QueueProperties::SetChannelLayout(std::vector<UInt8> layout) {
   if (!IsWholeChannelLayout(layout.data(), layout.size())) Throw(kQueueError_BadPropertyValue);
-  mQueue.mContentLayout = reinterpret_cast<const AudioChannelLayout*>(layout.data());
-  mQueue.StopAndTell();
-  mQueue.Disconnect();
+  mQueue.SetContentLayout(HvAudioChannelLayout(reinterpret_cast<const AudioChannelLayout*>(layout.data())));
 }
 
 void QueueProperties::SetCodecPolicy(UInt32 policy) {
   const AudioQueueObject::ConverterHold hold(mQueue);
   RequireIdle();
   RequireNothingDecoded();
-  mQueue.mCodecPolicy = policy;
+  mQueue.Converter().codecPolicy = policy;
   mQueue.Disconnect();
 }
 
-QLRef QueueProperties::GetName() { return QLRef::Adopt(QLStringCreateWithUTF8(mQueue.mName.c_str())); }
+QLRef QueueProperties::GetName() { return QLRef::Adopt(QLStringCreateWithUTF8(mQueue.name.c_str())); }
 
-void QueueProperties::SetName(QLRef name) { mQueue.mName = name ? HvQLString::GetText(name, kQLEncoding_UTF8) : ""; }
-
-void QueueProperties::EnableMetering(bool enable) {
-  mQueue.Connect();
-  auto meters =
-      enable ? std::make_unique<LevelMeters>(mQueue.mDataFormat.channelsPerFrame, mQueue.SampleRate()) : nullptr;
-  const AudioQueueObject::IOHold hold(mQueue);
-  mQueue.mMeters.swap(meters);
-}
+void QueueProperties::SetName(QLRef name) { mQueue.name = name ? HvQLString::GetText(name, kQLEncoding_UTF8) : ""; }
 
 std::vector<AudioQueueLevelMeterState> QueueProperties::GetLevelMeter() {
-  if (!mQueue.mMeters) Throw(kQueueError_MeteringOff);
-  auto levels = mQueue.mMeters->Levels();
+  if (!mQueue.Meters()) Throw(kQueueError_MeteringOff);
+  auto levels = mQueue.Meters()->Levels();
   if (!mQueue.IsStarted() || mQueue.IsPaused()) std::fill(levels.begin(), levels.end(), AudioQueueLevelMeterState{});
   return levels;
 }
@@ -317,60 +311,55 @@ std::vector<AudioQueueLevelMeterState> QueueProperties::GetLevelMeterDB() {
 }
 
 void QueueProperties::SetInstantMetering(UInt32 instant) {
-  if (!mQueue.mMeters) Throw(kQueueError_NoProcessor);
+  if (!mQueue.Meters()) Throw(kQueueError_NoProcessor);
   const AudioQueueObject::IOHold hold(mQueue);
-  mQueue.mMeters->SetNoSmoothing(instant != 0);
+  mQueue.Meters()->SetNoSmoothing(instant != 0);
 }
 
 SInt32 QueueProperties::GetServerProcess() { return gMediaServerProcessID; }
 
 void QueueProperties::SetResponsibleProcess(SInt32 process) {
   ThrowIfError(SessionCallbacks::SetResponsibleProcess(mQueue.Keeper().ClientProcess(), process));
-  mQueue.mResponsibleProcess = process;
+  mQueue.responsibleProcess = process;
 }
 
 void QueueProperties::SetPauseTimeout(UInt32 milliseconds) {
   if (mQueue.isInput) Throw(kQueueError_WrongDirection);
-  mQueue.mPauseTimeout = milliseconds;
+  mQueue.pauseTimeout = milliseconds;
 }
 
 void QueueProperties::SetDecodeBufferFrames(UInt32 frames) {
   const AudioQueueObject::ConverterHold hold(mQueue);
   RequireIdle();
   RequireNothingDecoded();
-  if (frames < 3 * kLeastFramesAtOnce || frames > mQueue.SampleRate() * kMostDecodeBufferSeconds)
+  if (frames < 3 * kLeastFramesAtOnce || frames > mQueue.SampleRate() * kMostDecodeBufferSeconds) {
     Throw(kParameterError);
-  ConverterConnection* converter = mQueue.Converter();
-  if (converter && converter->Player() && converter->Slices().DecodedAudio()) {
-    mQueue.TakeBackPlayed(*converter);
-    converter->Slices().SetDecodeBufferSizeFrames(frames);
   }
-  mQueue.mDecodeBufferFrames = frames;
-  mQueue.DeriveDecodeAhead(converter);
+  mQueue.Converter().SetDecodeBufferFrames(frames);
 }
 
 void QueueProperties::SetDecodeThreshold(UInt32 frames) {
   RequireIdle();
-  frames = std::min(frames, static_cast<UInt32>(UInt64{mQueue.mDecodeBufferFrames} * 2 / 3));
-  mQueue.mRefillThreshold = frames;
-  mQueue.mMostFramesAtOnce = std::max(frames, kLeastFramesAtOnce);
-  mQueue.mDerivesDecodeAhead = false;
+  frames = std::min(frames, static_cast<UInt32>(UInt64{Ahead().buffer} * 2 / 3));
+  Ahead().refillThreshold = frames;
+  Ahead().mostAtOnce = std::max(frames, kLeastFramesAtOnce);
+  Ahead().isDerived = false;
 }
 
 void QueueProperties::SetDecodeMaximumFrames(UInt32 frames) {
   RequireIdle();
-  mQueue.mMostFramesAtOnce = std::max(std::min(frames, mQueue.mDecodeBufferFrames / 2), kLeastFramesAtOnce);
+  Ahead().mostAtOnce = std::max(std::min(frames, Ahead().buffer / 2), kLeastFramesAtOnce);
 }
 
 void QueueProperties::SetEnableTimePitch(UInt32 enable) {
   RequireStopped();
-  mQueue.mWantsTimePitch = enable != 0;
+  mQueue.wantsTimePitch = enable != 0;
   ThrowIfError(Node().SetProcessingFeatureEnabled(mQueue, kProcessor_TimePitch, enable != 0));
 }
 
 void QueueProperties::SetEnableEqualizer(UInt32 enable) {
   RequireStopped();
-  mQueue.mWantsEqualizer = enable != 0;
+  mQueue.wantsEqualizer = enable != 0;
   ThrowIfError(Node().SetProcessingFeatureEnabled(mQueue, kProcessor_Equalizer, enable != 0));
 }
 

@@ -14,8 +14,6 @@ class QueueProperties {
   /// Only a caller in this process may refer to objects of it.
   void Set(UInt32 propertyID, ByteSpan data, bool isOwnProcess);
 
-  void EnableMetering(bool enable);
-
  private:
   struct Row;
   static const Row kRows[];
@@ -29,20 +27,23 @@ class QueueProperties {
   template <auto Setter>
   static void SetAs(QueueProperties& self, UInt32 propertyID, ByteSpan data);
 
-  AQIONode& Node() { return mQueue.Connect().Node(); }
+  AQIONode& Node() { return mQueue.Connect(); }
+  DecodeAhead& Ahead() { return mQueue.Converter().decodeAhead; }
   void RequireStopped() const;
   void RequireIdle() const;
   /// What is decoded ahead would be lost with its converter. With the converter thread out.
   void RequireNothingDecoded() const;
 
   UInt32 CodecPropertyOf(UInt32 propertyID) const;
+  /// Null for linear PCM that is played as it is.
+  AQConverterOrCodec* FindCodec();
   AQConverterOrCodec& Codec();
   QLRef GetOfCodec(UInt32 propertyID);
   void SetOfCodec(UInt32 propertyID, ByteSpan data);
   void SetCodecData(AQCommand::Kind kind, ByteSpan data, bool isOwnProcess);
 
   UInt32 GetIsRunning() { return mQueue.IsStarted(); }
-  AudioStreamBasicDescription GetFormat();
+  AudioStreamBasicDescription GetFormat() { return mQueue.SettleDataFormat(); }
   Float64 GetDeviceSampleRate() { return Node().GetDeviceSampleRate(); }
   UInt32 GetDeviceChannels() { return Node().GetDeviceNumberChannels(mQueue.isInput); }
   UInt32 GetDeviceBufferFrames();
@@ -50,33 +51,33 @@ class QueueProperties {
   QLRef GetCurrentDevice();
   void SetCurrentDevice(QLRef name);
   void SetChannelLayout(std::vector<UInt8> layout);
-  UInt32 GetCodecPolicy() { return mQueue.mCodecPolicy; }
+  UInt32 GetCodecPolicy() { return mQueue.Converter().codecPolicy; }
   void SetCodecPolicy(UInt32 policy);
-  UInt32 GetCodecManufacturer() { return mQueue.mPreferredManufacturer; }
-  void SetCodecManufacturer(UInt32 manufacturer) { mQueue.mPreferredManufacturer = manufacturer; }
+  UInt32 GetCodecManufacturer() { return mQueue.Converter().preferredManufacturer; }
+  void SetCodecManufacturer(UInt32 manufacturer) { mQueue.Converter().preferredManufacturer = manufacturer; }
   QLRef GetName();
   void SetName(QLRef name);
-  UInt32 GetEnableLevelMetering() { return mQueue.mMeters != nullptr; }
-  void SetEnableLevelMetering(UInt32 enable) { EnableMetering(enable != 0); }
+  UInt32 GetEnableLevelMetering() { return mQueue.Meters() != nullptr; }
+  void SetEnableLevelMetering(UInt32 enable) { mQueue.EnableMetering(enable != 0); }
   std::vector<AudioQueueLevelMeterState> GetLevelMeter();
   std::vector<AudioQueueLevelMeterState> GetLevelMeterDB();
-  UInt32 GetInstantMetering() { return mQueue.mMeters && mQueue.mMeters->GetNoSmoothing(); }
+  UInt32 GetInstantMetering() { return mQueue.Meters() && mQueue.Meters()->GetNoSmoothing(); }
   void SetInstantMetering(UInt32 instant);
-  UInt32 GetConverterError() { return static_cast<UInt32>(mQueue.mConverterError.exchange(kNoError)); }
+  UInt32 GetConverterError() { return static_cast<UInt32>(mQueue.TakeConverterError()); }
   SInt32 GetServerProcess();
   SInt32 GetResponsibleProcess() { return mQueue.EffectiveProcess(); }
   void SetResponsibleProcess(SInt32 process);
-  UInt32 GetPauseTimeout() { return mQueue.mPauseTimeout; }
+  UInt32 GetPauseTimeout() { return mQueue.pauseTimeout; }
   void SetPauseTimeout(UInt32 milliseconds);
-  UInt32 GetDecodeBufferFrames() { return mQueue.mDecodeBufferFrames; }
+  UInt32 GetDecodeBufferFrames() { return Ahead().buffer; }
   void SetDecodeBufferFrames(UInt32 frames);
-  UInt32 GetDecodeThreshold() { return mQueue.mRefillThreshold; }
+  UInt32 GetDecodeThreshold() { return Ahead().refillThreshold; }
   void SetDecodeThreshold(UInt32 frames);
-  UInt32 GetDecodeMaximumFrames() { return mQueue.mMostFramesAtOnce; }
+  UInt32 GetDecodeMaximumFrames() { return Ahead().mostAtOnce; }
   void SetDecodeMaximumFrames(UInt32 frames);
-  UInt32 GetEnableTimePitch() { return mQueue.mWantsTimePitch; }
+  UInt32 GetEnableTimePitch() { return mQueue.wantsTimePitch; }
   void SetEnableTimePitch(UInt32 enable);
-  UInt32 GetEnableEqualizer() { return mQueue.mWantsEqualizer; }
+  UInt32 GetEnableEqualizer() { return mQueue.wantsEqualizer; }
   void SetEnableEqualizer(UInt32 enable);
   void SetTimePitchAlgorithm(UInt32 algorithm);
   void SetTimePitchBypass(UInt32 bypass);

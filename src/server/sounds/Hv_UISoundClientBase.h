@@ -25,10 +25,6 @@ class Hv_UISoundClientBase : public AQIONodeClient {
   }
   const HvAudioChannelLayout& GetChannelLayout() const override { return mLayout; }
   UInt32 GetTopologyFlags() const override { return kTopology_FollowsSystemDevice; }
-  UInt32 DequeueOutput(const XAudioTimeStamp&, UInt32, AudioBufferList&, bool, SInt64&) override {
-    return kDequeue_NoData;
-  }
-  bool EnqueueInput(const XAudioTimeStamp&, UInt32, const AudioBufferList&) override { return true; }
   void HardwareFormatChanged(UInt32, UInt32) override {}
   void SystemDeviceChanged() override;
   void ApplyParameters(AQIONode*) override {}

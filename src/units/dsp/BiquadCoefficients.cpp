@@ -35,6 +35,19 @@ OSStatus BiquadCoefficients::SetBW(Type type, Float64 frequency, Float64 bandwid
   return SetQ(type, w, 1 / (2 * std::sinh(std::numbers::ln2 / 2 * bandwidth * w / std::sin(w))), gain);
 }
 
+bool BiquadCoefficients::Approach(const BiquadCoefficients& target) {
+  constexpr Float64 kPart = 0.125, kClose = 1e-10, kWild = 200;
+  bool isClose = true;
+  for (const auto member : {&BiquadCoefficients::a1, &BiquadCoefficients::a2, &BiquadCoefficients::b0,
+                            &BiquadCoefficients::b1, &BiquadCoefficients::b2}) {
+    const Float64 way = target.*member - this->*member;
+    this->*member = std::abs(way) < kWild ? this->*member + kPart * way : target.*member;
+    isClose = isClose && std::abs(way) < kClose;
+  }
+  if (isClose) *this = target;
+  return isClose;
+}
+
 OSStatus BiquadCoefficients::Design(Type type, Float64 frequency, Float64 Q, Float64 gain) {
   const Float64 c = std::cos(frequency);
   const Float64 alpha = std::sin(frequency) / (2 * Q);

@@ -21,16 +21,17 @@ Real Remembered(Real value) {
 /// coefficients. So the last frames of a call also go band by band, and each notes what passes it.
 class IIRFilterFloat32 final : public IIRFilter {
  public:
-  IIRFilterFloat32(UInt32 channels, UInt32 capacity)
-      : mChannels(channels),
+  IIRFilterFloat32(const HvStreamBasicDescription& format, UInt32 capacity)
+      : IIRFilter(format, format, capacity),
+        mChannels(format.channelsPerFrame),
         mCapacity(capacity),
         mIsActive(capacity),
         mSections(capacity),
-        mStates(size_t{channels} * capacity),
-        mHistories(size_t{channels} * capacity) {}
+        mStates(size_t{mChannels} * capacity),
+        mHistories(size_t{mChannels} * capacity) {}
 
-  OSStatus Set(std::span<const BiquadCoefficients> sections) override {
-    if (sections.size() > mCapacity) return kParameterError;
+ private:
+  void Apply(std::span<const BiquadCoefficients> sections) override {
     mActiveSections = 0;
     mBands = static_cast<UInt32>(sections.size());
     for (UInt32 band = 0; band < mBands; ++band) {
@@ -47,15 +48,14 @@ class IIRFilterFloat32 final : public IIRFilter {
       }
       mSections[mActiveSections++] = section;
     }
-    return kNoError;
   }
 
-  void Reset() override {
+  void Clear() override {
     std::fill(mStates.begin(), mStates.end(), State());
     std::fill(mHistories.begin(), mHistories.end(), BiquadHistory<Float32>());
   }
 
-  OSStatus Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) override {
+  OSStatus ProcessPiece(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) override {
     if (input.numberBuffers != output.numberBuffers || input.numberBuffers != mChannels) return kParameterError;
     const UInt32 noted = std::min(frames, 2u);
     for (UInt32 channel = 0; channel < mChannels; ++channel) {
@@ -69,7 +69,6 @@ class IIRFilterFloat32 final : public IIRFilter {
     return kNoError;
   }
 
- private:
   struct Section {
     Float32 forward0, forward1, forward2, back1, back2;
   };
@@ -137,50 +136,81 @@ class IIRFilterFloat32 final : public IIRFilter {
   std::vector<BiquadHistory<Float32>> mHistories;  // a row of bands a channel
 };
 
-/// For 16-bit and 8.24 samples. The first section brings them into the destination's layout.
+/// For 16-bit and 8.24 samples. The first active section brings them into the destination's layout. What a section
+/// remembers does not depend on the layouts.
 class IIRFilter824 final : public IIRFilter {
  public:
   using ProcessProc = Biquad_8dot24::ProcessProc;
 
-  IIRFilter824(UInt32 capacity, const ProcessProc& first, const ProcessProc& later)
-      : mStates(capacity), mFirst(first), mLater(later) {}
+  IIRFilter824(const HvStreamBasicDescription& source, const HvStreamBasicDescription& destination, UInt32 capacity,
+               const ProcessProc& first, const ProcessProc& later)
+      : IIRFilter(source, destination, capacity),
+        mBands(capacity),
+        mIsMono(source.channelsPerFrame == 1),
+        mFirst(first),
+        mLater(later) {}
 
-  OSStatus Set(std::span<const BiquadCoefficients> sections) override {
-    if (sections.size() > mStates.size()) return kParameterError;
-    mActiveSections = 0;
-    for (const BiquadCoefficients& section : sections) {
-      if (section.IsGainOnly()) continue;
-      Biquad_8dot24::State& state = mStates[mActiveSections++];
-      state = {};
-      state.SetCoefficients(section.a1, section.a2, section.b0, section.b1, section.b2);
-    }
-    return kNoError;
-  }
-
-  void Reset() override {
-    for (Biquad_8dot24::State& state : mStates) state.Reset();
-  }
-
-  OSStatus Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) override {
-    if (mActiveSections == 0) return kUnitError_FormatNotSupported;
-    Run(mFirst, frames, input, output, mStates[0]);
-    for (UInt32 i = 1; i < mActiveSections; ++i) Run(mLater, frames, output, output, mStates[i]);
-    return kNoError;
-  }
-
-  /// The first section starts anew: its history is in the other filter's source layout.
   OSStatus CopyStateFrom(const IIRFilter& filter) override {
     const auto* other = dynamic_cast<const IIRFilter824*>(&filter);
-    if (!other || other->mActiveSections != mActiveSections) return kUnitError_FormatNotSupported;
-    for (UInt32 i = 1; i < mActiveSections; ++i) {
-      std::copy_n(other->mStates[i].history, std::size(mStates[i].history), mStates[i].history);
-    }
+    if (!other || other->mBands.size() != mBands.size()) return kUnitError_FormatNotSupported;
+    CopyGlideFrom(filter);
+    mBands = other->mBands;
     return kNoError;
   }
 
  private:
-  static void Run(const ProcessProc& kernel, UInt32 frames, const AudioBufferList& input, AudioBufferList& output,
-                  Biquad_8dot24::State& state) {
+  void Apply(std::span<const BiquadCoefficients> sections) override {
+    TellIdleBands();
+    mActiveSections = 0;
+    for (size_t i = 0; i < mBands.size(); ++i) {
+      mBands[i].isActive = i < sections.size() && !sections[i].IsGainOnly();
+      if (!mBands[i].isActive) continue;
+      const BiquadCoefficients& section = sections[i];
+      mBands[i].state.SetCoefficients(section.a1, section.a2, section.b0, section.b1, section.b2);
+      ++mActiveSections;
+    }
+  }
+
+  void Clear() override {
+    for (Band& band : mBands) band.state.Reset();
+  }
+
+  OSStatus ProcessPiece(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) override {
+    const AudioBufferList* source = &input;
+    for (Band& band : mBands) {
+      if (!band.isActive) continue;
+      Run(source == &input ? mFirst : mLater, frames, *source, output, band.state);
+      source = &output;
+    }
+    if (source == &input) {
+      Biquad_8dot24::State plain;
+      Run(mFirst, frames, input, output, plain);
+    }
+    return kNoError;
+  }
+
+  struct Band {
+    Biquad_8dot24::State state;
+    bool isActive = false;
+  };
+
+  /// Notes what passed the idle bands: what the one before gave, or what the first active one was given.
+  void TellIdleBands() {
+    const auto first = std::ranges::find_if(mBands, &Band::isActive);
+    if (first == mBands.end()) return;
+    for (UInt32 channel : {0, 1}) {
+      SInt32 last = first->state.history[channel].x1, beforeLast = first->state.history[channel].x2;
+      for (Band& band : mBands) {
+        auto& history = band.state.history[channel];
+        if (!band.isActive) history = {last, beforeLast, last, beforeLast};
+        last = history.y1;
+        beforeLast = history.y2;
+      }
+    }
+  }
+
+  void Run(const ProcessProc& kernel, UInt32 frames, const AudioBufferList& input, AudioBufferList& output,
+           Biquad_8dot24::State& state) const {
     if (kernel.Form() == ProcessProc::kAllChannels) {
       kernel(input.buffers[0].data, output.buffers[0].data, frames, state);
     } else {
@@ -189,9 +219,11 @@ class IIRFilter824 final : public IIRFilter {
       }
     }
     state.EndOverflow();
+    if (mIsMono) state.history[1] = state.history[0];  // the next one to go on may be stereo
   }
 
-  std::vector<Biquad_8dot24::State> mStates;
+  std::vector<Band> mBands;
+  const bool mIsMono;
   const ProcessProc mFirst, mLater;
 };
 
@@ -213,6 +245,76 @@ void ProcessSection(UInt32 frames, const Float32* source, UInt32 sourceStride, F
 
 }  // namespace
 
+IIRFilter::IIRFilter(const HvStreamBasicDescription& source, const HvStreamBasicDescription& destination,
+                     UInt32 capacity)
+    : mSourceFrameSize(source.bytesPerFrame),
+      mDestinationFrameSize(destination.bytesPerFrame),
+      mInputPiece(source),
+      mOutputPiece(destination) {
+  mPresent.reserve(capacity);
+  mTarget.reserve(capacity);
+}
+
+OSStatus IIRFilter::Set(std::span<const BiquadCoefficients> sections) {
+  if (sections.size() > mTarget.capacity()) return kParameterError;
+  mTarget.assign(sections.begin(), sections.end());
+  mPresent.resize(sections.size());
+  mIsGliding = true;
+  if (!mHasSound) Arrive();
+  return kNoError;
+}
+
+void IIRFilter::Reset() {
+  Clear();
+  mHasSound = false;
+  Arrive();
+}
+
+void IIRFilter::Arrive() {
+  mPresent = mTarget;
+  mIsGliding = false;
+  Apply(mPresent);
+}
+
+void IIRFilter::Approach() {
+  mIsGliding = false;
+  for (size_t i = 0; i < mPresent.size(); ++i) mIsGliding |= !mPresent[i].Approach(mTarget[i]);
+  mFramesOfStep = BiquadCoefficients::kStepFrames;
+  Apply(mPresent);
+}
+
+void IIRFilter::CopyGlideFrom(const IIRFilter& other) {
+  mPresent = other.mPresent;
+  mTarget = other.mTarget;
+  mIsGliding = other.mIsGliding;
+  mFramesOfStep = other.mFramesOfStep;
+  mHasSound = other.mHasSound;
+  mActiveSections = other.mActiveSections;
+}
+
+OSStatus IIRFilter::Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) {
+  mHasSound = mHasSound || frames > 0;
+  if (!mIsGliding) return ProcessPiece(frames, input, output);
+  const auto cut = [](const AudioBufferList& whole, UInt32 start, UInt32 count, UInt32 frameSize,
+                      BufferListStorage& piece) -> AudioBufferList& {
+    for (UInt32 i = 0; i < std::min(whole.numberBuffers, piece.List().numberBuffers); ++i) {
+      const AudioBuffer& buffer = whole.buffers[i];
+      piece[i] = {buffer.numberChannels, count * frameSize,
+                  static_cast<UInt8*>(buffer.data) + size_t{start} * frameSize};
+    }
+    return piece.List();
+  };
+  for (UInt32 start = 0, count; start < frames; start += count) {
+    if (mIsGliding && mFramesOfStep == 0) Approach();
+    count = mIsGliding ? std::min(frames - start, mFramesOfStep) : frames - start;
+    mFramesOfStep -= std::min(count, mFramesOfStep);
+    const OSStatus status = ProcessPiece(count, cut(input, start, count, mSourceFrameSize, mInputPiece),
+                                         cut(output, start, count, mDestinationFrameSize, mOutputPiece));
+    if (status != kNoError) return status;
+  }
+  return kNoError;
+}
+
 std::unique_ptr<IIRFilter> NewIIRFilter(const HvStreamBasicDescription& source,
                                         const HvStreamBasicDescription& destination, UInt32 sectionCapacity) {
   if (source.sampleRate != destination.sampleRate) return nullptr;
@@ -228,7 +330,7 @@ std::unique_ptr<IIRFilter> NewIIRFilter(const HvStreamBasicDescription& source,
   switch (from) {
     case HvStreamBasicDescription::kFloat32:
       if (to != from || !sameChannels || (channels > 1 && (fromInterleaved || toInterleaved))) return nullptr;
-      return std::make_unique<IIRFilterFloat32>(channels, sectionCapacity);
+      return std::make_unique<IIRFilterFloat32>(source, sectionCapacity);
     case HvStreamBasicDescription::kInt16:
     case HvStreamBasicDescription::kFixed824: {
       const bool becomesStereo = channels == 1 && destination.channelsPerFrame == 2 && toInterleaved;
@@ -238,7 +340,7 @@ std::unique_ptr<IIRFilter> NewIIRFilter(const HvStreamBasicDescription& source,
       if (first.Form() == Biquad_8dot24::ProcessProc::kNone || later.Form() == Biquad_8dot24::ProcessProc::kNone) {
         return nullptr;
       }
-      return std::make_unique<IIRFilter824>(sectionCapacity, first, later);
+      return std::make_unique<IIRFilter824>(source, destination, sectionCapacity, first, later);
     }
     default:
       return nullptr;

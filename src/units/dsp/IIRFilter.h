@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "units/dsp/BiquadCoefficients.h"
 #include "utility/HvBufferList.h"
@@ -10,22 +11,40 @@
 /// One thread at a time uses it. Process allocates nothing.
 class IIRFilter {
  public:
+  IIRFilter(const HvStreamBasicDescription& source, const HvStreamBasicDescription& destination, UInt32 capacity);
   virtual ~IIRFilter() = default;
 
-  /// Takes over the sections that do something. Float filters go on from the sound that passed each section last,
-  /// whether it did something or not; others begin anew. kParameterError, and nothing done, for more sections than it
-  /// was made for.
-  virtual OSStatus Set(std::span<const BiquadCoefficients> sections) = 0;
-  virtual void Reset() = 0;
-  /// Input and output may be the same list. Only float filters pass on sound without an active section.
-  virtual OSStatus Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) = 0;
-  /// Goes on where another filter with the same sections was. Only filters of the same kind can.
+  /// Sound that is under way glides to the new sections. kParameterError, and nothing done, for more of them than the
+  /// filter was made for.
+  OSStatus Set(std::span<const BiquadCoefficients> sections);
+  void Reset();
+  /// Input and output may be the same list.
+  OSStatus Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output);
+  /// Goes on where another filter was. Only filters of the same kind can.
   virtual OSStatus CopyStateFrom(const IIRFilter&) { return kUnimplementedError; }
 
+  /// Those that do something just now.
   UInt32 ActiveSections() const { return mActiveSections; }
 
  protected:
+  /// The sections go on from the sound that passed them last, whether they did something then or not.
+  virtual void Apply(std::span<const BiquadCoefficients> sections) = 0;
+  virtual void Clear() = 0;
+  virtual OSStatus ProcessPiece(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) = 0;
+  void CopyGlideFrom(const IIRFilter& other);
+
   UInt32 mActiveSections = 0;
+
+ private:
+  void Arrive();
+  void Approach();
+
+  std::vector<BiquadCoefficients> mPresent, mTarget;
+  bool mIsGliding = false;
+  UInt32 mFramesOfStep = 0;  // that are left
+  bool mHasSound = false;    // since the last reset
+  const UInt32 mSourceFrameSize, mDestinationFrameSize;
+  BufferListStorage mInputPiece, mOutputPiece;
 };
 
 /// Null for formats that cannot be filtered into one another: sample rates must be equal; float keeps its layout, one

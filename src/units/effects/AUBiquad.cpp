@@ -4,8 +4,7 @@
 #include <numbers>
 
 #include "platform/Saturate.h"
-#include "units/dsp/BiquadCoefficients.h"
-#include "units/dsp/Biquad_8dot24.h"
+#include "units/dsp/IIRFilter.h"
 #include "units/effects/Audible.h"
 #include "units/framework/AUEffectBase.h"
 #include "units/framework/AUMethods.h"
@@ -46,14 +45,13 @@ class AUBiquad : public AUEffectBase {
 
   void Initialize() override {
     AUEffectBase::Initialize();
-    mProcess = Biquad_8dot24::CreateProcessProcForFormats(Input(0).GetStreamFormat(), Output(0).GetStreamFormat());
-    if (mProcess.Form() != Biquad_8dot24::ProcessProc::kAllChannels) Throw(kUnitError_FormatNotSupported);
-    mFilter.Reset();
+    mFilter = NewIIRFilter(Input(0).GetStreamFormat(), Output(0).GetStreamFormat(), 1);
+    if (!mFilter) Throw(kUnitError_FormatNotSupported);
     mSeenChanges = ParameterChanges() - 1;
   }
 
   void Reset(UInt32 scope, UInt32 element) override {
-    mFilter.Reset();
+    if (mFilter) mFilter->Reset();
     AUEffectBase::Reset(scope, element);
   }
 
@@ -62,7 +60,7 @@ class AUBiquad : public AUEffectBase {
     if (!IsInputSilent(ioActionFlags, frames)) ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
     const AudioBuffer& source = input.buffers[0];
     AudioBuffer& destination = output.buffers[0];
-    if (ShouldBypassEffect() || mProcess.Form() == Biquad_8dot24::ProcessProc::kNone) {
+    if (ShouldBypassEffect() || !mFilter) {
       if (source.data != destination.data) {
         std::memcpy(destination.data, source.data, std::min(source.dataByteSize, destination.dataByteSize));
       }
@@ -70,10 +68,9 @@ class AUBiquad : public AUEffectBase {
     }
     const UInt32 changes = ParameterChanges();
     if (std::exchange(mSeenChanges, changes) != changes) CalculateCoefficients();
-    mProcess(source.data, destination.data, frames, mFilter);
-    mFilter.EndOverflow();
+    const OSStatus status = mFilter->Process(frames, input, output);
     TakeBackSilence(ioActionFlags, output, SamplesOf(Output(0).GetStreamFormat()));
-    return kNoError;
+    return status;
   }
 
   bool SupportsTail() override { return true; }
@@ -90,7 +87,7 @@ class AUBiquad : public AUEffectBase {
   }
 
  private:
-  /// What is out of range lets everything pass. The history stays, so that a change does not click.
+  /// What is out of range lets everything pass.
   void CalculateCoefficients() {
     const Float64 sampleRate = GetSampleRate();
     const Float64 frequency = Globals().GetParameter(kFrequency);
@@ -113,11 +110,10 @@ class AUBiquad : public AUEffectBase {
         }
       }
     }
-    mFilter.SetCoefficients(section.a1, section.a2, section.b0, section.b1, section.b2);
+    mFilter->Set({&section, 1});
   }
 
-  Biquad_8dot24::State mFilter;
-  Biquad_8dot24::ProcessProc mProcess;
+  std::unique_ptr<IIRFilter> mFilter;
   UInt32 mSeenChanges = 0;
 };
 

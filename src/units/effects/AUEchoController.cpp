@@ -81,7 +81,7 @@ class AUEchoController : public ProcessedEffect {
   void Initialize() override {
     const Float64 sampleRate = Output(0).GetStreamFormat().sampleRate;
     if (Input(0).GetStreamFormat().sampleRate != sampleRate || Input(1).GetStreamFormat().sampleRate != sampleRate ||
-        !(sampleRate > 0)) {
+        !IsSampleRate(sampleRate)) {
       Throw(kUnitError_FormatNotSupported);
     }
     MakeEngine();

@@ -76,7 +76,7 @@ class AULyrraEQ : public AUBase {
 
   void Initialize() override {
     const HvStreamBasicDescription input = Input(0).GetStreamFormat(), output = Output(0).GetStreamFormat();
-    if (input.sampleRate != output.sampleRate || !(input.sampleRate > 0) ||
+    if (input.sampleRate != output.sampleRate || !IsSampleRate(input.sampleRate) ||
         input.channelsPerFrame > output.channelsPerFrame ||
         (input.bitsPerChannel == 32 && output.bitsPerChannel == 16)) {
       Throw(kUnitError_FormatNotSupported);
@@ -134,10 +134,11 @@ class AULyrraEQ : public AUBase {
                               UInt32 frames) override {
     if (!mConverter) return kUnitError_Uninitialized;
     LoadSections();
+    GoOnWith(*mFilter);
     if (mBypass || mFilter->ActiveSections() == 0) {
       return AudioConverterConvertComplexBuffer(mConverter, frames, &input, &output);
     }
-    const OSStatus status = Run(*mFilter, frames, input, output);
+    const OSStatus status = mFilter->Process(frames, input, output);
     TakeBackSilence(ioActionFlags, output, SamplesOf(Output(0).GetStreamFormat()));
     return status;
   }
@@ -204,10 +205,9 @@ class AULyrraEQ : public AUBase {
     }
   }
 
-  OSStatus Run(IIRFilter& filter, UInt32 frames, const AudioBufferList& input, AudioBufferList& output) {
+  void GoOnWith(IIRFilter& filter) {
     if (mLastFilter && mLastFilter != &filter) filter.CopyStateFrom(*mLastFilter);
     mLastFilter = &filter;
-    return filter.Process(frames, input, output);
   }
 
   /// For the mixer engine, which wants the input's samples in one or two interleaved channels.
@@ -233,7 +233,8 @@ class AULyrraEQ : public AUBase {
     if (const OSStatus status = Input(0).PullWholeInput(flags, timeStamp, frames)) return status;
     const AudioBufferList& input = Input(0).GetBufferList();
     LoadSections();
-    if (filter->ActiveSections() > 0) return Run(*filter, frames, input, output);
+    GoOnWith(*filter);
+    if (filter->ActiveSections() > 0) return filter->Process(frames, input, output);
     Copy(input.buffers[0], output.buffers[0], frames);
     return kNoError;
   }

@@ -46,7 +46,7 @@ class AUMatrixReverbLite : public AUBase {
     const HvStreamBasicDescription& input = Input(0).GetStreamFormat();
     const HvStreamBasicDescription& output = Output(0).GetStreamFormat();
     if (input.channelsPerFrame != output.channelsPerFrame || input.sampleRate != output.sampleRate ||
-        !(input.sampleRate > 0)) {
+        !IsSampleRate(input.sampleRate)) {
       Throw(kUnitError_FormatNotSupported);
     }
     mNetwork = {};

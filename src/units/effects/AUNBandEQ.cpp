@@ -6,6 +6,7 @@
 
 #include "platform/Saturate.h"
 #include "units/dsp/IIRFilter.h"
+#include "units/effects/Audible.h"
 #include "units/framework/AUEffectBase.h"
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"
@@ -88,24 +89,22 @@ class AUNBandEQ : public AUEffectBase {
     AUEffectBase::Reset(scope, element);
   }
 
-  /// The filters may ring for long after their input.
   OSStatus ProcessBufferLists(UInt32& ioActionFlags, const AudioBufferList& input, AudioBufferList& output,
                               UInt32 frames) override {
-    ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
+    if (!IsInputSilent(ioActionFlags, frames)) ioActionFlags &= ~UInt32{kRenderAction_OutputIsSilence};
     const UInt32 changes = ParameterChanges();
     if (mCascade && std::exchange(mSeenChanges, changes) != changes) {
       const Sections sections = DesignSections();
       mCascade->Set({sections.data(), mNumberOfBands});
     }
-    if (mCascade && !ShouldBypassEffect()) return mCascade->Process(frames, input, output);
-    for (UInt32 i = 0; i < std::min(input.numberBuffers, output.numberBuffers); ++i) {
-      const AudioBuffer& source = input.buffers[i];
-      const AudioBuffer& destination = output.buffers[i];
-      if (source.data != destination.data) {
-        std::memcpy(destination.data, source.data, std::min(source.dataByteSize, destination.dataByteSize));
-      }
+    OSStatus status = kNoError;
+    if (mCascade && !ShouldBypassEffect()) {
+      status = mCascade->Process(frames, input, output);
+    } else {
+      Copy(input, output);
     }
-    return kNoError;
+    TakeBackSilence(ioActionFlags, output, HvStreamBasicDescription::kFloat32);
+    return status;
   }
 
   bool SupportsTail() override { return true; }
@@ -175,6 +174,16 @@ class AUNBandEQ : public AUEffectBase {
 
  private:
   using Sections = std::array<BiquadCoefficients, kMaximumBands>;
+
+  static void Copy(const AudioBufferList& input, const AudioBufferList& output) {
+    for (UInt32 i = 0; i < std::min(input.numberBuffers, output.numberBuffers); ++i) {
+      const AudioBuffer& source = input.buffers[i];
+      const AudioBuffer& destination = output.buffers[i];
+      if (source.data != destination.data) {
+        std::memcpy(destination.data, source.data, std::min(source.dataByteSize, destination.dataByteSize));
+      }
+    }
+  }
 
   static bool IsResponse(UInt32 id, UInt32 scope) {
     return id == kUnitProperty_FrequencyResponse && scope == kUnitScope_Global;

@@ -74,7 +74,8 @@ class AUVolumeCompressor : public ProcessedEffect {
 
   void Initialize() override {
     const Float64 sampleRate = Input(0).GetStreamFormat().sampleRate;
-    if (Output(0).GetStreamFormat().sampleRate != sampleRate || !(sampleRate > 0)) Throw(kUnitError_FormatNotSupported);
+    if (Output(0).GetStreamFormat().sampleRate != sampleRate || !IsSampleRate(sampleRate))
+      Throw(kUnitError_FormatNotSupported);
     mSampleRate = std::max(sampleRate, 1.0);
     mBlockFrames = SaturateTo<UInt32>(GetInRange(kBlockSize));
     const Float64 blockTime = mBlockFrames * 1000 / mSampleRate;

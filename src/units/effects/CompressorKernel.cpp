@@ -42,7 +42,7 @@ void CompressorKernel::Reset() {
 
 void CompressorKernel::ProcessSilence() {
   mInputLevel = mOutputLevel = kLowestLevel;
-  mSmoothedGain = mSmoothedGain * 0.98f;
+  Follow(mSmoothedGain, 1);
 }
 
 CompressorKernel::Step CompressorKernel::FindStep(const Settings& settings) {

@@ -268,6 +268,8 @@ class AUBase : public ComponentBase {
 
   /// kOther for what is no linear PCM of the usual kinds.
   static HvStreamBasicDescription::CommonPCMFormat SamplesOf(HvStreamBasicDescription format);
+  /// Whether units can work at that rate. Some keep a second of sound.
+  static bool IsSampleRate(Float64 hertz) { return hertz > 0 && hertz <= 1 << 24; }
 
   /// For units that name their parameters themselves. The caller releases the array; a row without names has none.
   static QLArrayRef CopyValueNames(const AUParameterRow& row);
@@ -303,7 +305,7 @@ class AUBase : public ComponentBase {
   template <class Body>
   OSStatus Rendering(UInt32& ioActionFlags, Body&& body);
   OSStatus CheckCanRender(UInt32 frames) const;
-  bool BeginRenderTime(const AudioTimeStamp& timeStamp);
+  bool BeginRenderTime(const AudioTimeStamp& timeStamp, UInt32 frames);
   void SetRenderTime(const AudioTimeStamp& timeStamp);
   void ForgetRenderTime();
   OSStatus RenderBusInto(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, AUIOElement& output,

@@ -172,9 +172,10 @@ void AUBase::RememberRenderError(OSStatus status) {
   }
 }
 
-/// Notes the time of a render. False when the unit has rendered that time already, for another of its buses.
-bool AUBase::BeginRenderTime(const AudioTimeStamp& timeStamp) {
-  if (timeStamp.sampleTime == mCurrentRenderTime.sampleTime) return false;
+/// Notes the time of a render. False when the unit has rendered that time already, for another of its buses, and when
+/// there is nothing to render.
+bool AUBase::BeginRenderTime(const AudioTimeStamp& timeStamp, UInt32 frames) {
+  if (frames == 0 || timeStamp.sampleTime == mCurrentRenderTime.sampleTime) return false;
   SetRenderTime(timeStamp);
   return true;
 }
@@ -185,7 +186,7 @@ void AUBase::SetRenderTime(const AudioTimeStamp& timeStamp) {
 }
 
 OSStatus AUBase::RenderBus(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32, UInt32 frames) {
-  return BeginRenderTime(timeStamp) ? Render(ioActionFlags, timeStamp, frames) : OSStatus{kNoError};
+  return BeginRenderTime(timeStamp, frames) ? Render(ioActionFlags, timeStamp, frames) : OSStatus{kNoError};
 }
 
 OSStatus AUBase::DoProcess(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames,
@@ -199,7 +200,7 @@ OSStatus AUBase::DoProcess(UInt32& ioActionFlags, const AudioTimeStamp& timeStam
       FillWithSilence(ioData);
       return kNoError;
     }
-    if (!BeginRenderTime(timeStamp)) return kNoError;
+    if (!BeginRenderTime(timeStamp, frames)) return kNoError;
     EndScheduledEvents(frames);  // there are no slices here
     return ProcessBufferLists(ioActionFlags, ioData, ioData, frames);
   });
@@ -226,7 +227,7 @@ OSStatus AUBase::DoProcessMultiple(UInt32& ioActionFlags, const AudioTimeStamp& 
       }
       return kNoError;
     }
-    if (!BeginRenderTime(timeStamp)) return kNoError;
+    if (!BeginRenderTime(timeStamp, frames)) return kNoError;
     EndScheduledEvents(frames);
     if (inputs.size() == 1 && outputs.size() == 1) {
       if (!inputs[0] || !outputs[0]) return kParameterError;

@@ -50,7 +50,7 @@ void AUEffectBase::CheckFormats() {
   const bool fits = configurations.empty() ? inputs == outputs && inputs != 0
                                            : std::any_of(configurations.begin(), configurations.end(), accepts);
   if (!fits || SamplesOf(input) != SamplesOf(output) || input.ChannelsPerBuffer() != output.ChannelsPerBuffer() ||
-      !(input.sampleRate > 0 && output.sampleRate > 0)) {
+      !IsSampleRate(input.sampleRate) || !IsSampleRate(output.sampleRate)) {
     Throw(kUnitError_FormatNotSupported);
   }
 }

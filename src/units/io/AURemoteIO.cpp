@@ -52,7 +52,7 @@ void AURemoteIO::PostConstructor() {
                                     dispatch_get_global_queue(DispatchPriority::kHigh));
   AudioSessionCreateForPID();
   RIOServer::Get().AddAU(*this);
-  Connect(1);  // when there is no server yet, Initialize waits for one
+  Connect(0);  // when there is no server yet, Initialize waits for one
 }
 
 void AURemoteIO::PreDestructor() {
@@ -68,7 +68,7 @@ void AURemoteIO::PreDestructor() {
 
 // The server
 
-OSStatus AURemoteIO::Connect(int attempts) {
+OSStatus AURemoteIO::Connect(UInt32 mostSeconds) {
   while (true) {
     const MessageTarget server = RIOServer::Get().GetServer();
     NewClient::Out answer{};
@@ -81,10 +81,9 @@ OSStatus AURemoteIO::Connect(int attempts) {
       Connected();
       return kNoError;
     }
-    if (status != kSend_InvalidDestination || --attempts == 0) {
+    if (status != kSend_InvalidDestination || !XRemoteMachServer::AwaitMediaServer(mostSeconds)) {
       return CheckRPCTimeout(status, "AURemoteIO", server.processID);
     }
-    sleep(1);  // the server may be on its way
   }
 }
 
@@ -111,12 +110,13 @@ void AURemoteIO::StopWithoutServer() {
 }
 
 void AURemoteIO::Initialize() {
-  constexpr int kMostAttempts = 3, kMostChanges = 5;
+  constexpr UInt32 kMostSeconds = 2;
+  constexpr int kMostChanges = 5;
   constexpr UInt32 kPauseMicroseconds = 150'000;
   RefuseInCycle();
   const UInt32 sides = (mInput.isEnabled ? kRemoteIO_Input : 0) | (mOutput.isEnabled ? kRemoteIO_Output : 0);
   if (sides == 0) Throw(kParameterError);
-  if (!IsConnected()) ThrowIfError(Connect(kMostAttempts));
+  if (!IsConnected()) ThrowIfError(Connect(kMostSeconds));
 
   const auto wishFor = [](HvStreamBasicDescription format) -> HvStreamBasicDescription {
     if (format.IsPCM() || format.framesPerPacket != 1) return format;

@@ -78,7 +78,7 @@ class AURemoteIO : public AUGenericOutput {
     std::unique_ptr<LevelMeters> meters;
   };
 
-  OSStatus Connect(int attempts);
+  OSStatus Connect(UInt32 mostSeconds);
   void ChangeHardwareFormats(const RemoteIO::IOFormats& formats);
   void ChangeHardwareFormat(Side& side, const HvStreamBasicDescription& format,
                             const AQIOCompressedInputParams& limits);

@@ -82,6 +82,7 @@ void AU3DMixerEmbedded::Reset(UInt32 scope, UInt32 element) {
   if (scope == kUnitScope_Input) return MixerInput(element).Reset();
   if (scope != kUnitScope_Global) return;
   for (UInt32 bus = 0; bus < Inputs().GetNumberOfElements(); ++bus) MixerInput(bus).Reset();
+  mReverb.Clear();
 }
 
 void AU3DMixerEmbedded::ReallocateBuffers() {
@@ -152,11 +153,8 @@ void AU3DMixerEmbedded::BuildRoom() {
   const bool isKnown = mRoom < MixerReverb::kRooms;
   if (isKnown) room = MixerReverb::MakeRoom(mRoom, OutputRate());
   const RenderGate::Pause pause(Gate());
-  if (isKnown) {
-    std::swap(mReverb.room, room);
-  } else {
-    mReverb.room.Clear();
-  }
+  if (isKnown) std::swap(mReverb.room, room);
+  mReverb.Clear();
 }
 
 MixerReverb::Filter AU3DMixerEmbedded::ReverbFilter() {

@@ -85,9 +85,13 @@ void AU3DMixerEmbeddedInputElement::Render(UInt32 bus, UInt32 actionFlags, const
     left -= pulled;
     // A slow converter goes on for some slices with the frames that it has.
     if (pulled > 0 && !Pull(bus, actionFlags, pulled, mix)) return;
-    const UInt32 ready =
-        isConverted ? mConverter.Convert(std::span(mix.pulled).first(channels), pulled, mix.converted, frames - done)
-                    : pulled;
+    const auto input = std::span(mix.pulled).first(channels);
+    UInt32 ready = pulled;
+    if (isConverted) {
+      ready = mConverter.Convert(input, pulled, mix.converted, frames - done);
+    } else {
+      mConverter.Pass(input, pulled);
+    }
     MainSignalChain(isConverted ? mix.converted : mix.pulled, ready, done, mix);
     done += ready;
   } while (left > 0);
@@ -99,7 +103,7 @@ bool AU3DMixerEmbeddedInputElement::Pull(UInt32 bus, UInt32 actionFlags, UInt32 
   if (PullInput(actionFlags, mTimes.GenerateInputTime(frames), bus, frames) != kNoError) return false;
   const HvStreamBasicDescription& format = GetStreamFormat();
   const AudioBufferList& data = GetBufferList();
-  const UInt32 given = FramesIn(data, format, frames);
+  const UInt32 given = actionFlags & kRenderAction_OutputIsSilence ? 0 : FramesIn(data, format, frames);
   for (UInt32 channel = 0; channel < format.channelsPerFrame; ++channel) {
     SInt16* samples = mix.pulled[channel];
     if (format.bitsPerChannel == 16) {

@@ -291,7 +291,7 @@ OSStatus AUMultiChannelMixer::Render(UInt32& ioActionFlags, const AudioTimeStamp
   return kNoError;
 }
 
-/// An input that fails is silent.
+/// An input that fails is silent. In silence levels take effect at once: sound does not begin with the way there.
 void AUMultiChannelMixer::RenderInput(UInt32 bus, UInt32 actionFlags, const AudioTimeStamp& timeStamp, UInt32 frames,
                                       bool isLast) {
   AUMultiChannelMixerInputElement& input = MixerInput(bus);
@@ -303,13 +303,13 @@ void AUMultiChannelMixer::RenderInput(UInt32 bus, UInt32 actionFlags, const Audi
   }
   const Float32 gain = GainOf(input);
   if (!mHasRendered) input.CopyToDezippered(gain);
-  if (input.PullInput(actionFlags, timeStamp, bus, frames) != kNoError) return;
+  if (input.PullInput(actionFlags, timeStamp, bus, frames) != kNoError) return input.CopyToDezippered(gain);
 
   const AudioBufferList& data = input.GetBufferList();
   const HvStreamBasicDescription& format = input.GetStreamFormat();
   frames = FramesIn(data, format, frames);  // the rest is left over from earlier
   if (mInputMeteringOn) input.Meters().Process(data, format, input.GetSamples(), frames);
-  if (actionFlags & kRenderAction_OutputIsSilence || frames == 0) return;
+  if (actionFlags & kRenderAction_OutputIsSilence || frames == 0) return input.CopyToDezippered(gain);
   mMixDown.Add({data, input.GetSamples(), format.IsInterleaved(), *input.GetMixMap(), gain, input.Levels()}, frames,
                isLast);
 }

@@ -35,3 +35,8 @@ UInt32 LinearConverterInt32::Convert(std::span<SInt16* const> input, UInt32 inpu
   mPosition += mStep * frames - end;
   return frames;
 }
+
+void LinearConverterInt32::Pass(std::span<SInt16* const> input, UInt32 frames) {
+  Convert(input, frames, {}, 0);
+  mPosition = 1 << 24;  // at the first frame of the next input
+}

@@ -19,6 +19,8 @@ class LinearConverterInt32 {
   /// Takes all input. Gives the number of output frames, up to what is asked for.
   UInt32 Convert(std::span<SInt16* const> input, UInt32 inputFrames, std::span<SInt16* const> output,
                  UInt32 outputFrames);
+  /// Notes input that is heard as it is: conversion goes on behind it.
+  void Pass(std::span<SInt16* const> input, UInt32 frames);
 
  private:
   SInt64 mPosition = 0;  // in the next input, with 24 bits of fraction

@@ -19,6 +19,11 @@ class MixerReverb {
 
   FeedbackDelayNetwork<SInt32> room;
 
+  /// Ends the echoes.
+  void Clear() {
+    room.Clear();
+    for (Biquad_8dot24::State& state : mStates) state.Reset();
+  }
   /// Takes the filter there at once.
   void SetFilter(const Filter& filter, Float64 sampleRate);
   /// Adds the echoes to both sides. The filter glides to what it should be from slice to slice.

@@ -29,7 +29,7 @@ class AUNotQuiteSoSimpleTime : public AUStretchBase {
     const HvStreamBasicDescription& format = Output(0).GetStreamFormat();
     const auto frames = [&](Float32 seconds) { return SaturateTo<UInt32>(format.sampleRate * seconds + 0.5); };
     mHop = frames(512 / 44100.0f);
-    if (mHop == 0 || mHop > (1 << 20)) Throw(kUnitError_FormatNotSupported);
+    if (mHop == 0) Throw(kUnitError_FormatNotSupported);
     mReach = frames(256 / 44100.0f);
     mInputFrames = 3 * mHop + 2 * mReach;
     mIsFloat = format.IsFloat();
@@ -51,17 +51,19 @@ class AUNotQuiteSoSimpleTime : public AUStretchBase {
     if (const Float32 rate = Globals().GetParameter(kStretchParameter_Rate); std::isfinite(rate)) mRate = rate;
     BeginOutput(timeStamp, frames, mRate);
     AudioBufferList& output = Output(0).GetBufferList();
+    bool isSilent = mSilence == kOutputSilent;
     for (UInt32 done = 0; done < frames;) {
       if (mPlayed == mHop) {
         if (const OSStatus status = DoOneWindow()) return status;
         mPlayed = 0;
+        isSilent = isSilent && mSilence == kOutputSilent;
       }
       const UInt32 count = std::min(mHop - mPlayed, frames - done);
       for (UInt32 i = 0; i < mChannels.size(); ++i) Give(&mChannels[i].output[mPlayed], count, output, i, done);
       mPlayed += count;
       done += count;
     }
-    if (mSilence == kOutputSilent) ioActionFlags |= kRenderAction_OutputIsSilence;
+    if (isSilent) ioActionFlags |= kRenderAction_OutputIsSilence;
     return kNoError;
   }
 

@@ -11,7 +11,7 @@ void AUStretchBase::Initialize() {
   const HvStreamBasicDescription& input = Input(0).GetStreamFormat();
   const HvStreamBasicDescription& output = Output(0).GetStreamFormat();
   if (input.channelsPerFrame != output.channelsPerFrame || input.ChannelsPerBuffer() != output.ChannelsPerBuffer() ||
-      input.IsFloat() != output.IsFloat() || input.sampleRate != output.sampleRate) {
+      input.IsFloat() != output.IsFloat() || input.sampleRate != output.sampleRate || !IsSampleRate(input.sampleRate)) {
     Throw(kUnitError_FormatNotSupported);
   }
 }

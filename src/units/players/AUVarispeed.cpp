@@ -60,7 +60,8 @@ class AUVarispeed : public AUBase {
   void Initialize() override {
     const HvStreamBasicDescription& input = Input(0).GetStreamFormat();
     const HvStreamBasicDescription& output = Output(0).GetStreamFormat();
-    if (input.channelsPerFrame != output.channelsPerFrame || !(input.sampleRate > 0 && output.sampleRate > 0)) {
+    if (input.channelsPerFrame != output.channelsPerFrame || !IsSampleRate(input.sampleRate) ||
+        !IsSampleRate(output.sampleRate)) {
       Throw(kUnitError_FormatNotSupported);
     }
     mRatio = input.sampleRate / output.sampleRate;

@@ -25,38 +25,40 @@ bool ReadReference(ByteSpan value, Reference& outObject) {
   return true;
 }
 
+}  // namespace
+
 // The record has no gaps, so it travels as it is, without what may follow it.
-OSStatus DeserializeLayout(ByteSpan data, size_t, MarshalledValue& outValue) {
+OSStatus Marshaller::DeserializeLayout(ByteSpan data, size_t, MarshalledValue& outValue) {
   if (!IsWholeChannelLayout(data.data(), data.size())) return kMarshal_BadValue;
   const auto descriptions = LoadNative<UInt32>(data.data() + offsetof(AudioChannelLayout, numberChannelDescriptions));
   outValue.SetBytes(data.first(AudioChannelLayoutSize(descriptions)));
   return kMarshal_OK;
 }
 
-OSStatus SerializeLayout(ByteSpan value, size_t, QLRef& outData) {
+OSStatus Marshaller::SerializeLayout(ByteSpan value, size_t, QLRef& outData) {
   MarshalledValue layout;
   const OSStatus status = DeserializeLayout(value, 0, layout);
   return status == kMarshal_OK ? CopyData(layout.Bytes(), outData) : status;
 }
 
-OSStatus SerializeString(ByteSpan value, size_t, QLRef& outData) {
+OSStatus Marshaller::SerializeString(ByteSpan value, size_t, QLRef& outData) {
   QLStringRef string;
   if (!ReadReference(value, string)) return kMarshal_BadValue;
   HvSerializer data;
-  Marshaller::writeQLString(data, string);
+  writeQLString(data, string);
   outData = data.GetData();
   return kMarshal_OK;
 }
 
-OSStatus DeserializeString(ByteSpan data, size_t, MarshalledValue& outValue) {
+OSStatus Marshaller::DeserializeString(ByteSpan data, size_t, MarshalledValue& outValue) {
   HvDeserializer fields(data.data(), data.size());
   QLRef string;
-  if (!Marshaller::readQLString(fields, string)) return kMarshal_BadValue;
+  if (!readQLString(fields, string)) return kMarshal_BadValue;
   outValue.SetObject(std::move(string));
   return kMarshal_OK;
 }
 
-OSStatus SerializePropertyList(ByteSpan value, size_t, QLRef& outData) {
+OSStatus Marshaller::SerializePropertyList(ByteSpan value, size_t, QLRef& outData) {
   QLTypeRef object;
   if (!ReadReference(value, object)) return kMarshal_BadValue;
   if (!object) return CopyData({}, outData);
@@ -64,18 +66,11 @@ OSStatus SerializePropertyList(ByteSpan value, size_t, QLRef& outData) {
   return outData ? kMarshal_OK : kMarshal_BadValue;
 }
 
-OSStatus DeserializePropertyList(ByteSpan data, size_t, MarshalledValue& outValue) {
+OSStatus Marshaller::DeserializePropertyList(ByteSpan data, size_t, MarshalledValue& outValue) {
   const QLRef bytes = QLRef::Adopt(QLDataCreateWithBytesNoCopy(data.data(), data.size()));
   outValue.SetObject(QLRef::Adopt(QLPropertyListCreateWithData(bytes, 0, nullptr)));
   return kMarshal_OK;
 }
-
-}  // namespace
-
-constexpr Marshaller kChannelLayoutMarshaller{SerializeLayout, DeserializeLayout};
-constexpr Marshaller kStringMarshaller{SerializeString, DeserializeString, Marshaller::AdoptReference};
-constexpr Marshaller kPropertyListMarshaller{SerializePropertyList, DeserializePropertyList,
-                                             Marshaller::AdoptReference};
 
 OSStatus Marshaller::SerializeOwned(ByteSpan value, QLRef& outData, size_t capacity) const {
   const std::vector<QLRef> owned = mAdopt ? mAdopt(value) : std::vector<QLRef>{};

@@ -39,16 +39,27 @@ class Marshaller {
   /// Takes over the references in a value.
   using Adopter = std::vector<QLRef> (*)(ByteSpan value);
 
-  constexpr Marshaller(Serializer serialize, Deserializer deserialize, size_t unit = 1)
-      : mSerialize(serialize), mDeserialize(deserialize), mUnit(unit) {}
+  constexpr Marshaller(Serializer serialize, Deserializer deserialize, size_t unit = 1, size_t valueSize = 0)
+      : valueSize(valueSize), mSerialize(serialize), mDeserialize(deserialize), mUnit(unit) {}
   /// A value that refers to objects.
-  constexpr Marshaller(Serializer serialize, Deserializer deserialize, Adopter adopt)
-      : mSerialize(serialize), mDeserialize(deserialize), mAdopt(adopt) {}
+  constexpr Marshaller(Serializer serialize, Deserializer deserialize, Adopter adopt, size_t valueSize = 0)
+      : valueSize(valueSize), mSerialize(serialize), mDeserialize(deserialize), mAdopt(adopt) {}
 
   /// A value of a fixed size.
-  static constexpr Marshaller Single(size_t size) { return {SerializeSingle, DeserializeSingle, size}; }
+  static constexpr Marshaller Single(size_t size) { return {SerializeSingle, DeserializeSingle, size, size}; }
   /// Any number of elements of one size.
   static constexpr Marshaller Array(size_t elementSize) { return {SerializeArray, DeserializeArray, elementSize}; }
+  static constexpr Marshaller ChannelLayout() { return {SerializeLayout, DeserializeLayout}; }
+  // References to objects. Property lists travel as XML.
+  static constexpr Marshaller String() {
+    return {SerializeString, DeserializeString, AdoptReference, sizeof(QLStringRef)};
+  }
+  static constexpr Marshaller PropertyList() {
+    return {SerializePropertyList, DeserializePropertyList, AdoptReference, sizeof(QLTypeRef)};
+  }
+
+  /// Of every value, or 0 when it varies.
+  const size_t valueSize;
 
   /// The value's bytes, as a property call has them, become data to send.
   OSStatus Serialize(ByteSpan value, QLRef& outData) const { return mSerialize(value, mUnit, outData); }
@@ -70,6 +81,12 @@ class Marshaller {
   static OSStatus DeserializeSingle(ByteSpan data, size_t size, MarshalledValue& outValue);
   static OSStatus SerializeArray(ByteSpan value, size_t elementSize, QLRef& outData);
   static OSStatus DeserializeArray(ByteSpan data, size_t elementSize, MarshalledValue& outValue);
+  static OSStatus SerializeLayout(ByteSpan value, size_t, QLRef& outData);
+  static OSStatus DeserializeLayout(ByteSpan data, size_t, MarshalledValue& outValue);
+  static OSStatus SerializeString(ByteSpan value, size_t, QLRef& outData);
+  static OSStatus DeserializeString(ByteSpan data, size_t, MarshalledValue& outValue);
+  static OSStatus SerializePropertyList(ByteSpan value, size_t, QLRef& outData);
+  static OSStatus DeserializePropertyList(ByteSpan data, size_t, MarshalledValue& outValue);
 
   const Serializer mSerialize;
   const Deserializer mDeserialize;
@@ -82,10 +99,9 @@ inline constexpr Marshaller kUInt32Marshaller = Marshaller::Single(sizeof(UInt32
 inline constexpr Marshaller kFloat64Marshaller = Marshaller::Single(sizeof(Float64));
 inline constexpr Marshaller kStreamDescriptionMarshaller = Marshaller::Single(sizeof(AudioStreamBasicDescription));
 inline constexpr Marshaller kUInt32ArrayMarshaller = Marshaller::Array(sizeof(UInt32));
-extern const Marshaller kChannelLayoutMarshaller;
-/// References to objects. Property lists travel as XML.
-extern const Marshaller kStringMarshaller;
-extern const Marshaller kPropertyListMarshaller;
+inline constexpr Marshaller kChannelLayoutMarshaller = Marshaller::ChannelLayout();
+inline constexpr Marshaller kStringMarshaller = Marshaller::String();
+inline constexpr Marshaller kPropertyListMarshaller = Marshaller::PropertyList();
 
 /// The properties of one kind, in the table of a family.
 struct MarshallerRow {

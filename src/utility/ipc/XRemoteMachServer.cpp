@@ -1,7 +1,31 @@
 #include "utility/ipc/XRemoteMachServer.h"
 
+#include <unistd.h>
+
+#include <atomic>
+
+#include "platform/threads/HostClock.h"
 #include "utility/XLog.h"
 #include "utility/ipc/XMachServer.h"
+
+namespace {
+
+std::atomic<UInt64> gMissingSince{0};  // the host time at which the first call began to wait; 0 before
+std::atomic<bool> gWasThere{false};
+
+}  // namespace
+
+bool XRemoteMachServer::AwaitMediaServer(UInt32 mostSeconds) {
+  constexpr UInt32 kRestMicroseconds = 20'000;
+  constexpr UInt64 kNanoseconds = 1'000'000'000;
+  if (mostSeconds == 0) return false;
+  const UInt64 now = mach_absolute_time();
+  UInt64 since = 0;
+  if (gMissingSince.compare_exchange_strong(since, now)) since = now;
+  if (now - since >= (gWasThere ? mostSeconds : 1) * kNanoseconds) return false;
+  usleep(kRestMicroseconds);
+  return true;
+}
 
 XRemoteMachServer::~XRemoteMachServer() {
   StopListening();
@@ -51,6 +75,8 @@ void XRemoteMachServer::PortDied(mach_port_t port) {
     if (port == kNoPort || mServer.port != port) return;  // seen before the notice came
     dead = std::exchange(mServer, {});
   }
+  gWasThere = true;
+  gMissingSince = 0;
   if (!dead.isWatched) mach_port_mod_refs(port, PortRight::kSend, -1);
   ServerPortDied(dead.processID);
 }

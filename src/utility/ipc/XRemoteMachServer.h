@@ -19,6 +19,10 @@ class XRemoteMachServer : public XMachPortDeathListener {
 
   void PortDied(mach_port_t port) final;
 
+  /// For calls that find no media server: rests for a moment, and says whether to look again. All calls share one wait
+  /// for a server that may be starting. It is a second long, and so many after the death of another server; 0 for none.
+  static bool AwaitMediaServer(UInt32 mostSeconds);
+
  protected:
   /// Gives the caller a right to send to the service. The name is the one that the object was made with.
   virtual OSStatus LookUp(const char* name, mach_port_t* outPort) { return bootstrap_look_up(name, outPort); }

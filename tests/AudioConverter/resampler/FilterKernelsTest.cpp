@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <random>
 #include <vector>
 
@@ -99,6 +100,26 @@ TEST(FilterKernels, LongRowsHoldTheLoudestSum) {
     SInt16 output[kSlack];
     FilterKernels::Get().filter16(samples.data(), positions.data(), rows.data(), kTaps, 1, output);
     EXPECT_EQ(output[0], sign > 0 ? 32767 : -32768);
+  }
+}
+
+TEST(FilterKernels, FindTheLineBetweenTwoSamples) {
+  constexpr UInt64 kOne = 1 << 24;
+  constexpr UInt32 kFrames = 61;
+  std::mt19937 random(1);
+  std::vector<SInt16> samples(20 * (kFrames + kSlack));
+  for (SInt16& sample : samples) sample = static_cast<SInt16>(random());
+  samples[0] = 32767;
+  samples[1] = -32768;
+  for (const UInt64 step : {kOne / 5 + 1, kOne, 2 * kOne - 1, 19 * kOne - 1}) {
+    SInt16 output[kFrames + kSlack];
+    UInt64 place = kOne - 1;
+    FilterKernels::Get().interpolate16(samples.data(), place, step, kFrames, output);
+    for (UInt32 i = 0; i < kFrames; ++i, place += step) {
+      const SInt16* sample = &samples[place / kOne];
+      const double part = static_cast<double>(place % kOne / 512) / 32768;
+      ASSERT_EQ(output[i], std::floor(sample[0] + (sample[1] - sample[0]) * part)) << i << ", step " << step;
+    }
   }
 }
 

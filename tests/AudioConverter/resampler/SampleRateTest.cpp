@@ -127,7 +127,8 @@ TEST(SampleRate, FallingRatesDropWhatTheNewOneCannotHold) {
     for (size_t i = 100; i + 100 < output.size(); ++i) power += output[i] * output[i] / (output.size() - 200);
     return 10 * std::log10(power / 0.125 + 1e-12);
   };
-  for (const auto& [from, to] : {std::pair{44100, 16000}, {48000, 16000}, {44100, 8000}, {96000, 44100}}) {
+  for (const auto& [from, to] :
+       {std::pair{44100, 16000}, {48000, 16000}, {44100, 8000}, {96000, 44100}, {47952, 22255}}) {
     for (const Quality& test : kQualities) {
       for (const UInt32 quality : {test.lowest, test.highest}) {
         SCOPED_TRACE(testing::Message() << from << " to " << to << ", quality " << quality);

@@ -24,6 +24,7 @@ TEST(NextAudioFile, RefusesFormatsThatItCannotTell) {
   for (const auto& format : {
            LinearPCM(44100, 2, 16, kStreamFormat_SignedInteger | kStreamFormat_Packed),
            LinearPCM(44100, 2, 12, kInteger),
+           LinearPCM(44100, 2, 8, kStreamFormat_Packed),
            LinearPCM(44100, 2, 16, kFloat),
            AudioStreamBasicDescription{44100, kFormatID_LinearPCM, kInteger, 4, 1, 4, 1, 24, 0},
            AudioStreamBasicDescription{44100, kFormatID_ALaw, 0, 1, 1, 1, 1, 8, 0},

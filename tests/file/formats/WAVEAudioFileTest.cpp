@@ -107,7 +107,7 @@ TEST(WAVEAudioFile, KeepsMarkersAndOtherTexts) {
                              Chunk("LIST", Bytes("adtlltxt\3\0\0\0abc\0labl\7\0\0\0\1\0\0\0old"s)),
                              // The writer did not pad the first text.
                              Chunk("LIST", Bytes("INFOIART\3\0\0\0AbaINAM\5\0\0\0S\xF6ng\0"s))});
-  const std::vector<Marker> markers = {{1, 9, "new"}, {-7, 3, ""}, {3, 0, "Größe"}};
+  const std::vector<Marker> markers = {{1, 9, "nový"}, {-7, 3, ""}, {3, 0, "Größe"}, {4, 5, "新"}};
   {
     OpenFile file = content.Edit();
     EXPECT_TRUE(GetMarkers(file).empty());
@@ -134,6 +134,7 @@ TEST(WAVEAudioFile, FindsTextsOfCarelessWriters) {
            std::tuple{"any pad byte", "INFOIART\3\0\0\0Abax"s + "INAM\5\0\0\0S\xF6ng\0x"s, "Söng"s},
            std::tuple{"no pad byte and a size that looks like a letter",
                       "INFOIART\3\0\0\0Aba"s + "INAM\x41\0\0\0"s + longText, longText},
+           std::tuple{"UTF-8", "INFOIART\3\0\0\0Aba\0"s + "INAM\5\0\0\0Söng"s, "Söng"s},
            std::tuple{"a byte without a character", "INFOIART\3\0\0\0Aba\0"s + "INAM\4\0\0\0\x81\x80!\0"s, "\uFFFD€!"s},
        }) {
     SCOPED_TRACE(what);

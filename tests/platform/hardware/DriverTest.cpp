@@ -165,13 +165,15 @@ TEST(FileDriver, HearsAFileAndHasItsFormat) {
     ASSERT_EQ(said, "");
     const auto wanted = PCMStreamFormat(32000, channels, bits, isFloat);
     EXPECT_TRUE(AreSameStreams(ramp.Setup().input.streams, {wanted}));
-    EXPECT_TRUE(AreSameStreams(ramp.Setup().output.streams, {wanted}));
+    const auto played = PCMStreamFormat(32000, std::max(channels, 2u), bits, isFloat);
+    EXPECT_TRUE(AreSameStreams(ramp.Setup().output.streams, {played}));
     if (bits != 16) continue;
     ramp.PlayFor(200ms);
     auto expected = SamplesOf(input);
     ASSERT_EQ(expected.size(), 3200u);
     expected.resize(ramp.Heard().size());  // then silence
     EXPECT_EQ(ramp.Heard(), expected);
+    EXPECT_TRUE(IsRamp(SamplesOf(folder / "out.wav"), 2));
   }
 }
 

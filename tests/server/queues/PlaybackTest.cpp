@@ -118,7 +118,7 @@ TEST(QueuePlaybackTest, TrimsBuffers) {
     QueueRig rig(Int16());
     const Samples first = Noise(2 * 1024, 1), second = Noise(2 * 1024, 2);
     rig.Enqueue(first, {.trimAtStart = trim.start, .trimAtEnd = trim.end});
-    rig.Call([](AudioQueueObject& queue) { queue.EnqueueSilence(kQueueSilence_Frames, 300); });
+    rig.Call([](AudioQueueObject& queue) { queue.Playback().EnqueueSilence(kQueueSilence_Frames, 300); });
     rig.Enqueue(second, {.trimAtStart = 24});
     rig.Start();
     rig.Step(7);
@@ -197,7 +197,7 @@ TEST(QueuePlaybackTest, EndsWhenItIsDisposedOf) {
     bool atOnce;
   };
   const Case cases[] = {
-      {"primed", [](QueueRig& rig) { rig.Call([](AudioQueueObject& queue) { queue.Prime(0); }); }, true},
+      {"primed", [](QueueRig& rig) { rig.Call([](AudioQueueObject& queue) { queue.Playback().Prime(0); }); }, true},
       {"playing", [](QueueRig& rig) { rig.Start(); }, false},
       {"stopping",
        [](QueueRig& rig) {
@@ -330,7 +330,7 @@ TEST(QueuePlaybackTest, FollowsSystemSoundsToADeviceWithOtherSamples) {
   const auto next = std::make_shared<SteppedNode>(swapped);
   QueueRig rig(Int16());
   rig.Call([](AudioQueueObject& queue) { queue.Dispose(); });
-  rig.queue = std::make_shared<AudioQueueObject>(rig.keeper, false, Int16(), kQueueFlag_SystemOutput);
+  rig.queue = std::make_shared<PlaybackQueue>(rig.keeper, Int16(), kQueueFlag_SystemOutput);
   const Samples samples = Noise(2 * 5000);
   rig.Enqueue(samples);
   rig.Start();
@@ -350,7 +350,7 @@ TEST(QueuePlaybackTest, WorksInACycleAsAnAudioThreadMust) {
   std::vector<Float32> samples(2 * 20000, 0.25f);
   const AudioQueueParameterEvent event = {kQueueParameter_Volume, 0.5f};
   rig.Enqueue(samples.data(), samples.size() * 4, {.parameterEvents = {&event, 1}});
-  rig.Call([](AudioQueueObject& queue) { QueueProperties(queue).EnableMetering(true); });
+  rig.Call([](AudioQueueObject& queue) { queue.EnableMetering(true); });
   rig.Start();
   rig.Step(2);
   Samples cycle(2 * kCycle);
@@ -424,7 +424,7 @@ TEST(QueuePlaybackTest, RefusesFormatsThatNobodyCanPlay) {
   };
   for (const Format& format : formats) {
     const auto keeper = std::make_shared<TestKeeper>();
-    EXPECT_THROW(AudioQueueObject(keeper, false, format, 0), OSStatus) << HvFormatter(format).get();
+    EXPECT_THROW(PlaybackQueue(keeper, format, 0), OSStatus) << HvFormatter(format).get();
   }
 }
 

@@ -10,7 +10,9 @@
 #include "Samples.h"
 #include "server/engine/ClientTime.h"
 #include "server/engine/DeviceTimeTracker.h"
-#include "server/queues/AudioQueueObject.h"
+#include "server/queues/IONodeFinder.h"
+#include "server/queues/PlaybackQueue.h"
+#include "server/queues/RecordingQueue.h"
 #include "utility/HvHostTimeBase.h"
 
 /// A node whose cycles the test runs. It keeps what it hears of its player, and gives its recorder counted samples.
@@ -252,7 +254,11 @@ class QueueRig {
                     const HvStreamBasicDescription& nodeFormat = Int16())
       : node(std::make_shared<SteppedNode>(nodeFormat, isInput)), keeper(std::make_shared<TestKeeper>()) {
     mDevices = IONodeFinder::Use([this](const IONodeRequest&) { return node; });
-    queue = std::make_shared<AudioQueueObject>(keeper, isInput, format, 0);
+    if (isInput) {
+      queue = std::make_shared<RecordingQueue>(keeper, format, 0);
+    } else {
+      queue = std::make_shared<PlaybackQueue>(keeper, format, 0);
+    }
     queue->AddPropertyListener(kQueueProperty_IsRunning);
     queue->AddPropertyListener(kQueueProperty_ConverterError);
   }
@@ -290,7 +296,7 @@ class QueueRig {
   /// Runs cycles; none before the queue has decoded what it can.
   void Step(UInt32 cycles) {
     for (UInt32 i = 0; i < cycles; ++i) {
-      Call([](AudioQueueObject& object) { object.Prime(INT32_MAX); });
+      Call([](AudioQueueObject& object) { object.Playback().Prime(INT32_MAX); });
       node->Step();
     }
   }

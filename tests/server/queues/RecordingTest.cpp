@@ -177,9 +177,9 @@ TEST(QueueRecordingTest, TellsWhenTheApplicationIsTooSlow) {
 TEST(QueueRecordingTest, RefusesWhatOnlyPlayersCan) {
   RecordingRig rig(Int16());
   const std::function<void(AudioQueueObject&)> calls[] = {
-      [](AudioQueueObject& queue) { queue.Prime(0); },
-      [](AudioQueueObject& queue) { queue.EnqueueSilence(0, 0); },
-      [](AudioQueueObject& queue) { queue.SetOfflineRender(std::nullopt, nullptr); },
+      [](AudioQueueObject& queue) { queue.Playback().Prime(0); },
+      [](AudioQueueObject& queue) { queue.Playback().EnqueueSilence(0, 0); },
+      [](AudioQueueObject& queue) { queue.Playback().SetOfflineRender(std::nullopt, nullptr); },
   };
   for (const auto& call : calls) {
     rig.Call([&](AudioQueueObject& queue) {

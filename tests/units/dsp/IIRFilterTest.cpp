@@ -147,8 +147,6 @@ TEST(IIRFilter, HandsItsHistoryToAFilterOfTheSameKind) {
   const Format mono(44100, Format::kInt16, 1, true), stereo(44100, Format::kInt16, 2, true);
   const auto narrow = NewIIRFilter(mono, mono, 3), wide = NewIIRFilter(mono, stereo, 3);
   narrow->Set(Cascade(3));
-  EXPECT_EQ(wide->CopyStateFrom(*narrow), kUnitError_FormatNotSupported) << "no sections yet";
-  wide->Set(Cascade(3));
   EXPECT_EQ(wide->CopyStateFrom(*narrow), kNoError);
   EXPECT_EQ(wide->Set(Cascade(4)), kParameterError);
   EXPECT_EQ(wide->ActiveSections(), 3u);

@@ -112,6 +112,21 @@ TEST(DynamicsProcessor, HearsAgainAfterWildSamples) {
   }
 }
 
+TEST(DynamicsProcessor, CompressesNothingInSilence) {
+  const Unit unit = OpenMonoEffect(kUnitSubtype_DynamicsProcessor, {});
+  EndingSource source{50};
+  unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{EndingSource::Render, &source}, kUnitScope_Input);
+  Samples samples(1, 500);
+  for (int slice = 0; slice < 5000; ++slice) {
+    const AudioTimeStamp time = SampleTime(500.0 * slice);
+    ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 500, &samples.Prepare()), 0);
+    if (slice == 49) {
+      EXPECT_GT(unit.Parameter(kDynamicsParameter_CompressionAmount), 1);
+    }
+  }
+  EXPECT_NEAR(unit.Parameter(kDynamicsParameter_CompressionAmount), 0, 0.01);
+}
+
 TEST(DynamicsProcessor, StatesKeepTheirThresholdsAndOldOnesAreRescaled) {
   const Unit unit = OpenBuiltInUnit(kComponentType_EffectUnit, kUnitSubtype_DynamicsProcessor);
   EXPECT_EQ(unit.Parameter(kDynamicsParameter_CompressionThreshold), -35) << "the first preset";

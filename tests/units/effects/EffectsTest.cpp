@@ -34,7 +34,7 @@ TEST(Effects, DoNotCallTheirEchoesSilence) {
     bool ends = true;
   };
   for (const auto& [name, unit, slices, ends] :
-       {Case{"echo", echo, 100, false}, Case{"bell", bell, 10, false}, Case{"low pass", lowPass, 5},
+       {Case{"echo", echo, 100, false}, Case{"bell", bell, 10}, Case{"low pass", lowPass, 5},
         Case{"parametric", parametric, 5}, Case{"preset", preset, 0}}) {
     EndingSource source{50};
     unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{EndingSource::Render, &source}, kUnitScope_Input);
@@ -87,12 +87,49 @@ TEST(Effects, ForgetWhatTheyHeardBeforeAResetOrABypass) {
   }
 }
 
+/// What filters hold of a high tone is no low wave for those that come after them.
+TEST(Effects, ChangeTheirFiltersWithoutBursts) {
+  using Settings = std::vector<ParameterSetting>;
+  struct Case {
+    const char* name;
+    OSType subtype;
+    Settings before, after;
+    SInt32 presetBefore = -1, presetAfter = -1;
+  };
+  const auto band = [](Float32 bypass, Float32 type, Float32 frequency, Float32 gain = 0) {
+    return Settings{{kNBandEQParameter_BypassBand, bypass},
+                    {kNBandEQParameter_FilterType, type},
+                    {kNBandEQParameter_Frequency, frequency},
+                    {kNBandEQParameter_Gain, gain}};
+  };
+  for (const auto& [name, subtype, before, after, presetBefore, presetAfter] :
+       {Case{"a band's frequency", kUnitSubtype_NBandEQ, band(0, 1, 10000), band(0, 1, 20)},
+        Case{"a band that is switched on", kUnitSubtype_NBandEQ, {}, band(0, 1, 200)},
+        Case{"a band's gain", kUnitSubtype_NBandEQ, band(0, 8, 200), band(0, 8, 200, -20)},
+        Case{"the low pass", kUnitSubtype_LowPassFilter, {{0, 10000}}, {{0, 50}}},
+        Case{"a preset", kUnitSubtype_LyrraEQ, {}, {}, 3, 5}}) {
+    const Unit unit = OpenMonoEffect(subtype, before);
+    const auto choose = [&](SInt32 preset) {
+      if (preset >= 0) {
+        ASSERT_EQ(unit.Set(kUnitProperty_PresentPreset, AUPreset{preset, nullptr}), 0);
+      }
+    };
+    choose(presetBefore);
+    std::vector<Float32> tone(4411);  // it does not end at a zero
+    for (size_t i = 0; i < tone.size(); ++i) tone[i] = 0.3 * std::sin(2 * M_PI * 5000 * i / 44100);
+    ProcessMono(unit, tone);
+    for (const auto& [id, value] : after) AudioUnitSetParameter(unit, id, kUnitScope_Global, 0, value, 0);
+    choose(presetAfter);
+    EXPECT_LT(Peak(ProcessMono(unit, tone)), 0.9f) << name;
+  }
+}
+
 TEST(Effects, RefuseRatesThatAreNone) {
   for (const OSType subtype :
        {kUnitSubtype_LowPassFilter, kUnitSubtype_ParametricEQ, kUnitSubtype_NBandEQ, kUnitSubtype_LyrraEQ,
         kUnitSubtype_PeakLimiter, kUnitSubtype_DynamicsProcessor, kUnitSubtype_Distortion, kUnitSubtype_MatrixReverb}) {
     const Unit unit = OpenBuiltInUnit(kComponentType_EffectUnit, subtype);
-    for (const Float64 rate : {0.0, -1.0, Float64{NAN}, 44100.0}) {
+    for (const Float64 rate : {0.0, -1.0, Float64{NAN}, Float64{INFINITY}, 44100.0}) {
       for (const UInt32 scope : {kUnitScope_Input, kUnitScope_Output}) {
         ASSERT_EQ(unit.Set(kUnitProperty_SampleRate, rate, scope), 0);
       }

@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "Filtering.h"
+#include "support/Sound.h"
 #include "units/effects/PresetFilters.h"
 #include "units/effects/SpecialRender.h"
 #include "utility/ByteWriter.h"
@@ -94,6 +95,15 @@ OSStatus Thousand(void*, UInt32*, const AudioTimeStamp*, UInt32, UInt32, AudioBu
   return 0;
 }
 
+/// A sound from its frame at the time on.
+OSStatus GiveSound(void* sound, UInt32*, const AudioTimeStamp* time, UInt32, UInt32 frames, AudioBufferList* data) {
+  auto& from = *static_cast<Sound*>(sound);
+  const size_t frameSize = from.Format().bytesPerFrame;
+  const auto* bytes = static_cast<const UInt8*>(from.List().buffers[0].data);
+  std::memcpy(data->buffers[0].data, bytes + static_cast<size_t>(time->sampleTime) * frameSize, frames * frameSize);
+  return 0;
+}
+
 /// The mixer engine's way in gives sound whatever is chosen, and makes two channels of one.
 TEST(LyrraEQ, RendersForTheEngine) {
   const Unit unit = OpenBuiltInUnit(kComponentType_EffectUnit, kUnitSubtype_LyrraEQ);
@@ -115,6 +125,47 @@ TEST(LyrraEQ, RendersForTheEngine) {
   for (int i = 0; i < 20; ++i) ASSERT_EQ(render.procedure(render.client, &time, &list, 1024), 0);
   EXPECT_NEAR(samples[2047], 501, 3);
   EXPECT_EQ(samples[2046], samples[2047]);
+}
+
+/// The engine goes to and fro between its own way and renders whenever a second sound begins or ends.
+TEST(LyrraEQ, ChangesWithoutClicks) {
+  for (const auto samples : {HvStreamBasicDescription::kInt16, HvStreamBasicDescription::kFixed824}) {
+    for (const UInt32 channels : {1, 2}) {
+      SCOPED_TRACE(testing::Message() << samples << ", " << channels << " channels");
+      Sound tone(samples, channels, true, 44100), output(samples, 2, true, 441);
+      for (UInt32 i = 0; i < channels * 44100; ++i) {
+        tone.Set(i / channels, i % channels, 0.5 * std::sin(2 * M_PI * 100 * (i / channels) / 44100));
+      }
+      const Unit unit = OpenBuiltInUnit(kComponentType_EffectUnit, kUnitSubtype_LyrraEQ);
+      for (const auto& [sound, scope] : {std::pair(&tone, kUnitScope_Input), {&output, kUnitScope_Output}}) {
+        HvStreamBasicDescription format = sound->Format();
+        format.sampleRate = 44100;
+        ASSERT_EQ(unit.Set<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, format, scope), 0);
+      }
+      unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{GiveSound, &tone}, kUnitScope_Input);
+      Choose(unit, 5);
+      ASSERT_EQ(AudioUnitInitialize(unit), 0);
+      const auto direct = unit.Get<AUSpecialRenderCallback>(kUnitProperty_SpecialRenderCallback);
+
+      std::vector<double> heard;
+      for (int slice = 0; slice < 100; ++slice) {
+        const AudioTimeStamp time = SampleTime(441 * slice);
+        if (slice == 50) Choose(unit, 6);
+        if (slice == 60) Choose(unit, 2);  // fewer filters
+        if (slice == 70) Choose(unit, 17);
+        if (slice % 20 < 10) {
+          ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 441, &output.List()), 0);
+        } else {
+          ASSERT_EQ(direct.procedure(direct.client, &time, &output.List(), 441), 0);
+        }
+        for (UInt32 i = 0; i < 441; ++i) {
+          ASSERT_EQ(output.Get(i, 0), output.Get(i, 1));
+          heard.push_back(output.Get(i, 0));
+        }
+      }
+      for (size_t i = 4410; i < heard.size(); ++i) ASSERT_NEAR(heard[i], heard[i - 1], 0.015) << i;
+    }
+  }
 }
 
 }  // namespace

@@ -135,6 +135,11 @@ TEST(AudioUnit, OneRenderServesAllBuses) {
   ASSERT_EQ(RenderAt(unit, 8, 0, 8, list), 0);
   EXPECT_EQ(static_cast<Float32*>(list.buffers[1].data)[7], 2);
   EXPECT_EQ(list.buffers[1].dataByteSize, 32);
+
+  // A ring may end just where a caller wants its first part.
+  ASSERT_EQ(RenderAt(unit, 16, 0, 0, first.Prepare()), 0);
+  ASSERT_EQ(RenderAt(unit, 16, 0, 8, first.Prepare()), 0);
+  EXPECT_EQ(first[1][7], 3);
 }
 
 /// Gives the number of the bus.

@@ -196,6 +196,34 @@ TEST_F(SpatialMixer, PullsAUnitAsOftenAsItTakes) {
   }
 }
 
+/// A sound that passes its own speed is neither late nor heard twice there.
+TEST_F(SpatialMixer, ChangesItsRateWithoutClicks) {
+  const std::vector<double> sine = Sine(44100, 0.002, 0.5);
+  for (UInt32 i = 0; i < sine.size(); ++i) mSource.Set(i, 0, sine[i]);
+  mMixer.Initialize();
+  std::vector<double> sound;
+  for (const Float32 rate : {1.2f, 1.0f, 0.9f, 1.0f, 1.1f}) {
+    Set(k3DMixerParameter_PlaybackRate, rate);
+    std::ranges::copy(Render(5)[0], std::back_inserter(sound));
+  }
+  for (size_t i = kSlice; i < sound.size(); ++i) ASSERT_NEAR(sound[i], sound[i - 1], 0.01) << i;
+}
+
+/// A source that only tells of its silence: the buffers stay as they were.
+constexpr AURenderCallbackRecord kSilence{
+    [](void*, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList*) -> OSStatus {
+      *flags |= kRenderAction_OutputIsSilence;
+      return 0;
+    },
+    nullptr};
+
+TEST_F(SpatialMixer, TakesASilentSourceAtItsWord) {
+  mMixer.Initialize();
+  Render(4);
+  ASSERT_EQ(mMixer.unit.Set(kUnitProperty_RenderCallback, kSilence, kUnitScope_Input), 0);
+  EXPECT_THAT(Render()[0], Each(0));
+}
+
 /// Some slices of a slow sound need no new frame.
 TEST_F(SpatialMixer, PlaysHoweverSlowly) {
   const std::vector<double> sine = Sine(44100, 0.01, 0.5);
@@ -295,6 +323,28 @@ TEST_F(SpatialMixer, HasARoomWithEchoes) {
   Set(k3DMixerParameter_ReverbBlend, 0);
   ASSERT_EQ(mMixer.unit.Set<UInt32>(kUnitProperty_ReverbRoom, 3), 0);
   EXPECT_EQ(echoes(), -INFINITY);
+}
+
+TEST_F(SpatialMixer, ForgetsItsEchoesWhenItBeginsAnew) {
+  const auto setReverb = [&](UInt32 isOn) { ASSERT_EQ(mMixer.unit.Set(kUnitProperty_HasReverb, isOn), 0); };
+  SetGlobal(k3DMixerParameter_ReverbFilterGain, 12);
+  setReverb(1);
+  mMixer.Initialize();
+  for (const int way : {0, 1, 2}) {
+    Play(0.5);
+    Render(20);
+    ASSERT_EQ(mMixer.unit.Set(kUnitProperty_RenderCallback, kSilence, kUnitScope_Input), 0);
+    if (way == 0) {
+      ASSERT_EQ(AudioUnitReset(mMixer.unit, kUnitScope_Global, 0), 0);
+    } else if (way == 1) {
+      ASSERT_EQ(AudioUnitUninitialize(mMixer.unit), 0);
+      mMixer.Initialize();
+    } else {
+      setReverb(0);
+      setReverb(1);
+    }
+    EXPECT_THAT(Render()[0], Each(0)) << way;
+  }
 }
 
 TEST_F(SpatialMixer, FiltersItsEchoes) {

@@ -130,6 +130,27 @@ TEST_F(MixerLevels, JumpBeforeItPlays) {
   EXPECT_THAT(Render(10), Each(0.5));
 }
 
+/// A sound does not begin at the level that it had before it was silent.
+TEST_F(MixerLevels, JumpInSilence) {
+  bool isSilent = false;
+  const auto play = [](void* silent, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32 frames,
+                       AudioBufferList* data) -> OSStatus {
+    if (*static_cast<bool*>(silent)) *flags |= kRenderAction_OutputIsSilence;
+    for (const AudioBuffer& buffer : Buffers(*data)) std::fill_n(static_cast<Float32*>(buffer.data), frames, 1);
+    return 0;
+  };
+  ASSERT_EQ(mMixer.unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{play, &isSilent}, kUnitScope_Input),
+            0);
+  for (const Float32 gain : {0.0f, 0.5f}) {
+    Render(512);
+    isSilent = true;
+    mMixer.SetGain(0, gain);
+    EXPECT_THAT(Render(512), Each(0));
+    isSilent = false;
+    EXPECT_THAT(Render(512), Each(gain));
+  }
+}
+
 TEST_F(MixerLevels, ComeBackFromInfinity) {
   Render(10);
   mMixer.SetGain(0, INFINITY);

@@ -142,6 +142,36 @@ TEST(SimpleTime, PlaysAtARestoredSpeed) {
   EXPECT_NEAR(source.frames / 44100.0, 2, 0.1);
 }
 
+/// The mixer behind it leaves out what is called silent.
+TEST(OverlapAddTime, CallsNoSoundSilence) {
+  bool isSilent = false;
+  const auto play = [](void* silent, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32 frames,
+                       AudioBufferList* data) -> OSStatus {
+    const bool ends = *static_cast<bool*>(silent);
+    if (ends) *flags |= kRenderAction_OutputIsSilence;
+    std::fill_n(static_cast<Float32*>(data->buffers[0].data), frames, ends ? 0 : 0.5f);
+    return 0;
+  };
+  Source none{Tone};
+  const Unit unit = OpenStretcher(kUnitSubtype_OverlapAddTime, none, 1.7f, 8000);
+  ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{play, &isSilent}, kUnitScope_Input), 0);
+  for (const UInt32 slice : {1100u, 700u, 30u}) {
+    isSilent = false;
+    Play(unit, 10000);
+    isSilent = true;
+    UInt32 flags = 0;
+    for (UInt32 at = 0; at < 20000; at += slice) {
+      Samples output(1, slice);
+      const AudioTimeStamp time = SampleTime(10000 + at);
+      ASSERT_EQ(AudioUnitRender(unit, &flags, &time, 0, slice, &output.Prepare()), 0);
+      if (flags & kRenderAction_OutputIsSilence) {
+        ASSERT_EQ(output[0], std::vector<Float32>(slice)) << at;
+      }
+    }
+    EXPECT_EQ(flags, kRenderAction_OutputIsSilence);
+  }
+}
+
 /// Neither old sound nor old times, nor the room that another rate needed.
 TEST(Stretchers, BeginAnewWhenInitializedAgain) {
   for (const OSType subtype : {kUnitSubtype_SimpleTime, kUnitSubtype_OverlapAddTime}) {
@@ -184,6 +214,17 @@ TEST(SimpleTime, PassesOnFrameByFrameAtItsOwnSpeedAndRefusesRatesWithoutPieces) 
     const Unit slow = OpenBuiltInUnit(kComponentType_FormatConverterUnit, subtype);
     for (const UInt32 scope : {kUnitScope_Input, kUnitScope_Output}) slow.Set(kUnitProperty_SampleRate, 20.0, scope);
     EXPECT_EQ(AudioUnitInitialize(slow), kUnitError_FormatNotSupported);
+  }
+}
+
+/// They would take all memory, or never end a render.
+TEST(Stretchers, RefuseAnInfiniteRate) {
+  for (const OSType subtype : {kUnitSubtype_SimpleTime, kUnitSubtype_OverlapAddTime, kUnitSubtype_Varispeed}) {
+    const Unit unit = OpenBuiltInUnit(kComponentType_FormatConverterUnit, subtype);
+    for (const UInt32 scope : {kUnitScope_Input, kUnitScope_Output}) {
+      ASSERT_EQ(unit.Set<Float64>(kUnitProperty_SampleRate, INFINITY, scope), 0);
+    }
+    EXPECT_EQ(AudioUnitInitialize(unit), kUnitError_FormatNotSupported);
   }
 }
 

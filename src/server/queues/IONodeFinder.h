@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "server/engine/AQIONode.h"
-#include "server/queues/ConverterConnection.h"
+#include "utility/HvAudioChannelLayout.h"
 
 /// What a queue wants of the node through which it plays or records.
 struct IONodeRequest {
@@ -30,33 +30,4 @@ class IONodeFinder {
 
  private:
   static Function& Finder();
-};
-
-/// A queue's place at a node, with its converter.
-class IONodeConnection {
- public:
-  /// Throws when the node refuses the queue.
-  IONodeConnection(AudioQueueObject& queue, std::shared_ptr<AQIONode> node);
-  ~IONodeConnection();
-  IONodeConnection(const IONodeConnection&) = delete;
-  IONodeConnection& operator=(const IONodeConnection&) = delete;
-
-  AQIONode& Node() { return *mNode; }
-  /// Moves the queue and keeps what it has decoded.
-  void SetIONode(std::shared_ptr<AQIONode> node);
-
-  /// Null until it is needed.
-  ConverterConnection* Converter() { return mConverter.get(); }
-  /// Makes it if it is not there yet, with the I/O thread out, or throws.
-  ConverterConnection& GetConverter();
-
-  /// The node's device or the queue's wishes have changed. With the converter thread and the I/O thread out.
-  void ChangeIOFormat();
-
- private:
-  void Join();
-
-  AudioQueueObject& mQueue;
-  std::shared_ptr<AQIONode> mNode;
-  std::unique_ptr<ConverterConnection> mConverter;
 };

@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "platform/Saturate.h"
-#include "server/queues/AudioQueueObject.h"
+#include "server/queues/PlaybackQueue.h"
 
 // How a queue is rendered without a device, as fast as its codec can.
 
@@ -31,8 +31,7 @@ class RateChange {
 
 }  // namespace
 
-void AudioQueueObject::SetOfflineRender(std::optional<OfflineFormat> format, std::shared_ptr<AQIONode> node) {
-  if (isInput) Throw(kQueueError_WrongDirection);
+void PlaybackQueue::SetOfflineRender(std::optional<OfflineFormat> format, std::shared_ptr<AQIONode> node) {
   if (format && (!format->format.IsPCM() || !format->format.IsInterleaved())) Throw(kQueueError_FormatNotSupported);
   if (format) CheckFormat(false, format->format);
   if (!mIsOffline && !format && !node) return;
@@ -57,48 +56,50 @@ void AudioQueueObject::SetOfflineRender(std::optional<OfflineFormat> format, std
   }
 }
 
-SInt64 AudioQueueObject::OfflineFramesAvailable(ConverterConnection& converter) {
-  ScheduledSlicePlayer& player = *converter.Player();
+SInt64 PlaybackQueue::OfflineFramesAvailable() {
+  ScheduledSlicePlayer& player = mDecoder.Player();
   const SInt64 rendered = player.EndOfLastRender();
   return player.CurrentEndOfTimeline() - (rendered == kNoSampleTime ? 0 : rendered);
 }
 
 /// False when there are not that many frames, and none come for now.
-bool AudioQueueObject::DecodeOffline(ConverterConnection& converter, SInt64 frames) {
-  for (SInt64 available = OfflineFramesAvailable(converter); available < frames;) {
-    const bool worked = RunConverter(0) == StepResult::kMore;
-    const SInt64 before = std::exchange(available, OfflineFramesAvailable(converter));
+bool PlaybackQueue::DecodeOffline(SInt64 frames) {
+  for (SInt64 available = OfflineFramesAvailable(); available < frames;) {
+    const bool worked = RunConverter() == StepResult::kMore;
+    const SInt64 before = std::exchange(available, OfflineFramesAvailable());
     if (!worked && available <= before) return false;
   }
   return true;
 }
 
 /// Whether the player has the end of the sound. Only when nothing more could be decoded.
-bool AudioQueueObject::HasDecodedTheEnd(ConverterConnection& converter) {
+bool PlaybackQueue::HasDecodedTheEnd() {
   if (const AQCommand* next = mWorkQueue.Head()) return next->kind == AQCommand::kStop;
-  return converter.Player()->StreamEnds() && !mDecoder.HasLatchedTime();
+  return mDecoder.Player().StreamEnds() && !mDecoder.HasLatchedTime();
 }
 
-AudioQueueObject::OfflineProspect AudioQueueObject::PreflightOfflineRender(Float64 renderSampleRate, UInt32 frames) {
+PlaybackQueue::OfflineProspect PlaybackQueue::PreflightOfflineRender(Float64 renderSampleRate, UInt32 frames) {
   if (!mIsStarted) return {};
-  ConverterConnection& converter = Connect().GetConverter();
+  Connect();
+  mDecoder.Open();
   const RateChange change(SampleRate() / renderSampleRate * mParameters.Get(kQueueParameter_PlayRate));
-  const bool isLast = !DecodeOffline(converter, change.Needed(frames)) && HasDecodedTheEnd(converter);
+  const bool isLast = !DecodeOffline(change.Needed(frames)) && HasDecodedTheEnd();
   if (!mIsStarted) return {};  // that was the turn of a stop
-  const SInt64 available = OfflineFramesAvailable(converter);
+  const SInt64 available = OfflineFramesAvailable();
   UInt32 possible = isLast ? 0 : change.Possible(available);
   // The client may wait for its last buffer before it enqueues the next one.
   if (possible == 0 && mWorkQueue.GetHeadFacts().kind != AQCommand::kBuffer) possible = change.Rest(available);
   return {.frames = possible, .isRunning = true, .isAtEnd = isLast && available <= 0};
 }
 
-void AudioQueueObject::OfflineRender(const XAudioTimeStamp& time, AQBuffer& buffer, UInt32 frames) {
-  if (!mIsOffline || !mOfflineFormat) Throw(kQueueError_WrongRenderMode);
+void PlaybackQueue::OfflineRender(const XAudioTimeStamp& time, AQBuffer& buffer, UInt32 frames) {
+  if (!mOfflineFormat) Throw(kQueueError_WrongRenderMode);
   const HvStreamBasicDescription& format = mOfflineFormat->format;
   if (UInt64{frames} * format.bytesPerFrame > buffer.capacity) Throw(kParameterError);
 
   const ConverterHold hold(*this);
-  ConverterConnection& converter = Connect().GetConverter();
+  Connect();
+  mDecoder.Open();
   const AudioUnit renderer = Node().GetOfflineRenderer();
   if (!renderer) Throw(-1);
 
@@ -108,11 +109,11 @@ void AudioQueueObject::OfflineRender(const XAudioTimeStamp& time, AQBuffer& buff
   buffer.byteSize = 0;
   for (UInt32 done = 0; done < frames;) {
     UInt32 count = std::min(frames - done, kSliceFrames);
-    if (!DecodeOffline(converter, change.Needed(count))) {
+    if (!DecodeOffline(change.Needed(count))) {
       if (wasStarted && !mIsStarted) break;
       // Without enough frames the rest is silence, unless more are to come or the queue stops there.
-      const bool stops = !mWorkQueue.IsEmpty() && HasDecodedTheEnd(converter);
-      if (stops) count = std::min(count, change.Rest(OfflineFramesAvailable(converter)));
+      const bool stops = !mWorkQueue.IsEmpty() && HasDecodedTheEnd();
+      if (stops) count = std::min(count, change.Rest(OfflineFramesAvailable()));
       if (count == 0 || (!stops && (!mWorkQueue.IsEmpty() || mDecoder.HasLatchedTime()))) break;
     }
 
@@ -123,13 +124,13 @@ void AudioQueueObject::OfflineRender(const XAudioTimeStamp& time, AQBuffer& buff
     done += count;
     buffer.byteSize = done * format.bytesPerFrame;
   }
-  DecodeOffline(converter, 1);  // a stop comes with the last frame
+  DecodeOffline(1);  // a stop comes with the last frame
 }
 
-std::vector<UInt32> AudioQueueObject::TakeOfflineCompletions() {
-  if (ConverterConnection* converter = Converter()) {
+std::vector<UInt32> PlaybackQueue::TakeOfflineCompletions() {
+  {
     const ConverterHold hold(*this);
-    TakeBackPlayed(*converter);
+    mDecoder.TakeBackPlayed();
   }
   return std::exchange(mOfflineCompletions, {});
 }
