@@ -1,3 +1,35 @@
+# A build with CMAKE_UNITY_BUILD compiles the sources of a folder in bundles, where a name can stand for one thing only.
+# These folders are compiled file by file all the same:
+set(SONORIX_APART
+  # Each file is a format, a codec or a unit, and names the entries of its tables as its neighbours do.
+  codecs
+  src/file/formats
+  src/units/effects
+  src/units/mixing
+  src/units/players
+  # Each file names its helpers as fits what it tests.
+  tests/AudioConverter
+  tests/codecs
+  tests/file
+  tests/file/formats
+  tests/music
+  tests/platform/hardware
+  tests/platform/runtime
+  tests/server/engine
+  tests/server/queues
+  tests/units/effects
+  tests/units/io
+  tests/units/mixing
+  tests/units/players
+  tests/units/sampler
+  tests/units/sampler/banks)
+
+function(sonorix_bundle target folder)
+  if(folder IN_LIST SONORIX_APART)
+    set_target_properties(${target} PROPERTIES UNITY_BUILD OFF)
+  endif()
+endfunction()
+
 # Finds the folders below TREES that hold C++ sources and makes an object library of each,
 # named after its path: src/file/mp4 becomes room_src_file_mp4.
 function(sonorix_rooms out)
@@ -10,6 +42,7 @@ function(sonorix_rooms out)
       if(NOT TARGET ${room})
         add_library(${room} OBJECT)
         target_link_libraries(${room} PRIVATE sonorix_flags)
+        sonorix_bundle(${room} ${folder})
         list(APPEND rooms ${room})
       endif()
       target_sources(${room} PRIVATE ${PROJECT_SOURCE_DIR}/${source})

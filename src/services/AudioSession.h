@@ -5,6 +5,13 @@
 #include "Sonorix/AudioSession.h"
 #include "services/AudioSessionPropertyListeners.h"
 #include "services/SystemSoundConnection.h"
+#include "utility/XLog.h"
+
+/// What is odd in the server's answers and notices.
+template <class... Arguments>
+void LogSession(const char* format, Arguments... arguments) {
+  if (XLog::LogEnabled(3, FourCC("ascl"))) XLog::Log(3, format, arguments...);
+}
 
 /// This process's audio session, as the application sees it. Functions throw the family's statuses.
 class AudioSession {

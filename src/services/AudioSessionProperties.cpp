@@ -4,13 +4,10 @@
 #include "Quillon/Quillon.h"
 #include "services/AudioSession.h"
 #include "services/SessionProperties.h"
-#include "utility/XLog.h"
 
 namespace {
 
 namespace IPC = SystemSoundIPC;
-
-constexpr OSType kLogScope = FourCC("ascl");
 
 // Each function returns the status in the server's answer, and throws when there is none.
 
@@ -78,9 +75,7 @@ OSStatus FetchPropertyAsQLPropertyList(const SessionProperty& property, QLTypeRe
   const QLRef data = QLRef::Adopt(QLDataCreateWithBytesNoCopy(out.value.items, out.value.count));
   QLRef list = QLRef::Adopt(QLPropertyListCreateWithData(data, 0, nullptr));
   if (QLGetTypeID(list) != property.listType) {
-    if (XLog::LogEnabled(3, kLogScope)) {
-      XLog::Log(3, "Received corrupt data. Property list is %s NULL", list ? "not" : "");
-    }
+    LogSession("Received corrupt data. Property list is %s NULL", list ? "not" : "");
     return kSessionError_Unspecified;
   }
   outList = list.Release();
@@ -91,7 +86,7 @@ OSStatus SerializeAndSendPropertyData(UInt32 property, QLTypeRef list) {
   constexpr const char* kName = "SerializeAndSendPropertyData";
   const QLRef data = QLRef::Adopt(QLPropertyListCreateData(list, kQLPropertyList_Binary, 0));
   if (!data) {
-    if (XLog::LogEnabled(3, kLogScope)) XLog::Log(3, "%s - NULL data passed in.  Message will not be sent", kName);
+    LogSession("%s - NULL data passed in.  Message will not be sent", kName);
     return kSessionError_Unspecified;
   }
   return SetBytes(kName, property, {QLDataGetBytePtr(data), QLDataGetLength(data)});

@@ -11,7 +11,7 @@ constexpr auto kReadable = SessionProperty::kReadable, kFull = SessionProperty::
                kSized = SessionProperty::kSized;
 constexpr UInt8 kSetSized = kSet | kSized;
 
-constexpr SessionProperty kProperties[] = {
+constexpr SessionProperty kSessionProperties[] = {
     {kSessionProperty_Category, kUInt32, kFull},
     {kSessionProperty_Mode, kUInt32, kFull},
     {kSessionProperty_MixesWithOthers, kUInt32, kFull},
@@ -76,7 +76,7 @@ UInt32 SessionProperty::Size() const {
 }
 
 const SessionProperty* FindSessionProperty(UInt32 id, UInt8 access) {
-  for (const SessionProperty& property : kProperties) {
+  for (const SessionProperty& property : kSessionProperties) {
     if (property.id == id) return (property.access & access) == access ? &property : nullptr;
   }
   return nullptr;

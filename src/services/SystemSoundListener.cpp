@@ -6,7 +6,6 @@
 #include "services/SystemSoundProtocol.h"
 #include "services/SystemSounds.h"
 #include "utility/HvQLCollections.h"
-#include "utility/XLog.h"
 
 namespace {
 
@@ -14,12 +13,6 @@ using namespace SystemSoundCallbacks;
 
 /// The answer to content that makes no sense.
 constexpr OSStatus kCorruptMessage = 5;
-constexpr OSType kLogScope = FourCC("ascl");
-
-template <class... Arguments>
-void LogSession(const char* format, Arguments... arguments) {
-  if (XLog::LogEnabled(3, kLogScope)) XLog::Log(3, format, arguments...);
-}
 
 AudioSessionPropertyListeners& Listeners() { return AudioSession::Get().Listeners(); }
 

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr UInt32 kMostFrames = 16384;  // a render of the mix
-constexpr UInt32 kSliceFrames = 512;
+constexpr UInt32 kMixSliceFrames = 512;
 constexpr UInt32 kCompletionStep = 512;  // bytes
 constexpr UInt64 kMostBlockBytes = 256 << 20;
 constexpr size_t kMostStarts = 4096;
@@ -225,8 +225,8 @@ OSStatus AQOfflineMixer::RenderPCM(UInt32& ioFrames, AudioBufferList& output) {
   BufferListStorage slice(mMixFormat);
   UInt32 done = 0;
   // Only the first slice may be a short one: a rest waits for the next call.
-  while (done < frames && (done == 0 || frames - done >= kSliceFrames)) {
-    const auto count = static_cast<UInt32>(std::min<SInt64>(frames - done, kSliceFrames));
+  while (done < frames && (done == 0 || frames - done >= kMixSliceFrames)) {
+    const auto count = static_cast<UInt32>(std::min<SInt64>(frames - done, kMixSliceFrames));
     for (UInt32 i = 0; i < mMixFormat.NumberBuffers(); ++i) {
       auto* mix = static_cast<UInt8*>(mMix.GetBufferList().buffers[i].data);
       slice[i] = {mMixFormat.ChannelsPerBuffer(), count * bytesPerFrame, mix + done * bytesPerFrame};

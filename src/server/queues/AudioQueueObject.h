@@ -158,7 +158,7 @@ class AudioQueueObject : public AQIONodeClient, public std::enable_shared_from_t
   void HardwareFormatChanged(UInt32 generation, UInt32 changes) override;
   void SystemDeviceChanged() override;
   char* AQIONodeClientDescription(char* buffer, UInt32 size) const override;
-  virtual void PrintObject(FILE* file);
+  void PrintObject(FILE* file);
 
   // For the converter thread.
   StepResult RunConverter();
@@ -220,6 +220,7 @@ class AudioQueueObject : public AQIONodeClient, public std::enable_shared_from_t
   virtual std::shared_ptr<AQIONode> FindNode();
   /// The device has changed. With the converter thread and the I/O thread out.
   virtual void ChangeIOFormat() = 0;
+  virtual void PrintFormat(FILE* file);
   /// What a buffer to record into has room for.
   virtual void MeasureBuffer(AQBuffer&) {}
 

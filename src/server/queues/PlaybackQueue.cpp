@@ -129,8 +129,9 @@ void PlaybackQueue::Paused(bool forInterruption) {
   if (Node().FreewheelingDisabled()) {
     Node().RemoveRunningClient(*this, true);
   } else if (pauseTimeout != 0) {
-    mKeeper->RunLater(pauseTimeout / 1000.0, [this, pause = mPauses](AudioQueueObject&) {
-      if (mPauses == pause) StopFromPause();
+    mKeeper->RunLater(pauseTimeout / 1000.0, [pause = mPauses](AudioQueueObject& queue) {
+      PlaybackQueue& paused = queue.Playback();
+      if (paused.mPauses == pause) paused.StopFromPause();
     });
   }
 }

@@ -128,10 +128,11 @@ void QueueConverter::AcquireHardwareCodec() {
   mHasHardware = true;
 }
 
-void QueueConverter::ReleaseHardwareCodec() {
-  if (!mHasHardware) return;
+bool QueueConverter::ReleaseHardwareCodec() {
+  if (!mHasHardware) return false;
   mCodec->ReleaseHardwareCodec();
   mHasHardware = false;
+  return true;
 }
 
 void QueueConverter::PowerDown() {

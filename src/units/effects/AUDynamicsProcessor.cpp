@@ -6,16 +6,17 @@
 
 namespace {
 
-constexpr UInt32 kLogarithmic = kParameterFlags_ReadWrite | kParameterFlag_DisplayLogarithmic;
 constexpr UInt32 kMeterFlags = kParameterFlag_Readable | kParameterFlag_ReadOnlyMeter;
 
 constexpr AUParameterRow kParameters[] = {
     {kDynamicsParameter_CompressionThreshold, "compression threshold", kParameterUnit_Decibels, -100, 20, -15},
     {kDynamicsParameter_Headroom, "headroom", kParameterUnit_Decibels, 0.1, 40, 5.6},
-    {kDynamicsParameter_ExpansionRatio, "expansion ratio", kParameterUnit_Rate, 1, 50, 1, kLogarithmic},
+    {kDynamicsParameter_ExpansionRatio, "expansion ratio", kParameterUnit_Rate, 1, 50, 1, kParameterFlags_Logarithmic},
     {kDynamicsParameter_ExpansionThreshold, "expansion threshold", kParameterUnit_Decibels, -120, 0, -100},
-    {kDynamicsParameter_AttackTime, "attack time", kParameterUnit_Seconds, 0.001, 0.3, 0.05, kLogarithmic},
-    {kDynamicsParameter_ReleaseTime, "release time", kParameterUnit_Seconds, 0.01, 3, 0.03, kLogarithmic},
+    {kDynamicsParameter_AttackTime, "attack time", kParameterUnit_Seconds, 0.001, 0.3, 0.05,
+     kParameterFlags_Logarithmic},
+    {kDynamicsParameter_ReleaseTime, "release time", kParameterUnit_Seconds, 0.01, 3, 0.03,
+     kParameterFlags_Logarithmic},
     {kDynamicsParameter_MasterGain, "master gain", kParameterUnit_Decibels, -40, 40, 0},
 };
 

@@ -7,11 +7,11 @@
 
 namespace {
 
-constexpr UInt32 kTimeFlags = kParameterFlags_ReadWrite | kParameterFlag_DisplayLogarithmic;
 constexpr AUParameterRow kParameters[] = {
     {kLimiterParameter_AttackTime, "attack time", kParameterUnit_Seconds, 0.0005, 0.03, 0.002,
-     kTimeFlags | kParameterFlag_NonRealTime},
-    {kLimiterParameter_ReleaseTime, "release time", kParameterUnit_Seconds, 0.001, 0.04, 0.005, kTimeFlags},
+     kParameterFlags_Logarithmic | kParameterFlag_NonRealTime},
+    {kLimiterParameter_ReleaseTime, "release time", kParameterUnit_Seconds, 0.001, 0.04, 0.005,
+     kParameterFlags_Logarithmic},
     {kLimiterParameter_PreGain, "pre-gain", kParameterUnit_Decibels, -40, 40, 0},
 };
 

@@ -25,16 +25,15 @@ enum : UInt32 {
   kDisplacementEnable = 19
 };
 
-constexpr UInt32 kTimeFlags = kParameterFlags_ReadWrite | kParameterFlag_DisplayLogarithmic;
 constexpr AUParameterRow kParameters[] = {
     {kThermalEnable, "thermal protection enabled", kParameterUnit_Boolean, 0, 1, 1},
     {kAmbientTemperature, "ambient temperature", kParameterUnit_Generic, 0, 100, 50},
     {kTemperatureLimit, "temperature limit", kParameterUnit_Generic, 0, 200, 100},
-    {kAttackTime, "thermal gain attack time", kParameterUnit_Seconds, 0.0001f, 20, 0.01f, kTimeFlags},
-    {kReleaseTime, "thermal gain release time", kParameterUnit_Seconds, 0.0001f, 20, 1, kTimeFlags},
+    {kAttackTime, "thermal gain attack time", kParameterUnit_Seconds, 0.0001f, 20, 0.01f, kParameterFlags_Logarithmic},
+    {kReleaseTime, "thermal gain release time", kParameterUnit_Seconds, 0.0001f, 20, 1, kParameterFlags_Logarithmic},
     {kDisplacementEnable, "displacement prot. enabled", kParameterUnit_Boolean, 0, 1, 1},
-    {kPeakDecayTime, "peak decay time", kParameterUnit_Seconds, 0.0001f, 20, 3, kTimeFlags},
-    {kFeedbackTime, "feedback integration time", kParameterUnit_Seconds, 0.0001f, 20, 3, kTimeFlags},
+    {kPeakDecayTime, "peak decay time", kParameterUnit_Seconds, 0.0001f, 20, 3, kParameterFlags_Logarithmic},
+    {kFeedbackTime, "feedback integration time", kParameterUnit_Seconds, 0.0001f, 20, 3, kParameterFlags_Logarithmic},
 };
 constexpr UInt32 kParameterSlots = 20;
 

@@ -13,8 +13,7 @@
 
 namespace {
 
-constexpr UInt32 kLogarithmic = kParameterFlags_ReadWrite | kParameterFlag_DisplayLogarithmic;
-constexpr UInt32 kFineLogarithmic = kLogarithmic | kParameterFlag_HighResolution;
+constexpr UInt32 kFineLogarithmic = kParameterFlags_Logarithmic | kParameterFlag_HighResolution;
 
 /// A second section follows on the first.
 using Sections = std::array<Biquad, 2>;
@@ -126,7 +125,7 @@ Float64 ShelfCutoffOf(const AUElement& parameters, Float64 sampleRate) {
 }
 
 constexpr AUParameterRow kLowShelfParameters[] = {
-    {kShelfFilterParameter_Cutoff, "cutoff frequency", kParameterUnit_Hertz, 10, 200, 80, kLogarithmic},
+    {kShelfFilterParameter_Cutoff, "cutoff frequency", kParameterUnit_Hertz, 10, 200, 80, kParameterFlags_Logarithmic},
     {kShelfFilterParameter_Gain, "gain", kParameterUnit_Decibels, -40, 40, 0},
 };
 constexpr FilterDesign kLowShelf{kLowShelfParameters,
@@ -137,7 +136,7 @@ constexpr FilterDesign kLowShelf{kLowShelfParameters,
 
 constexpr AUParameterRow kHighShelfParameters[] = {
     {kShelfFilterParameter_Cutoff, "cutoff frequency", kParameterUnit_Hertz, 10000,
-     AUParameterMaximum::OfSampleRate(0.5), 10000, kLogarithmic},
+     AUParameterMaximum::OfSampleRate(0.5), 10000, kParameterFlags_Logarithmic},
     {kShelfFilterParameter_Gain, "gain", kParameterUnit_Decibels, -40, 40, 0},
 };
 constexpr FilterDesign kHighShelf{kHighShelfParameters,
@@ -148,7 +147,7 @@ constexpr FilterDesign kHighShelf{kHighShelfParameters,
 
 constexpr AUParameterRow kParametricParameters[] = {
     {kParametricEQParameter_Center, "center frequency", kParameterUnit_Hertz, 20,
-     AUParameterMaximum::OfSampleRate(0.495), 2000, kLogarithmic},
+     AUParameterMaximum::OfSampleRate(0.495), 2000, kParameterFlags_Logarithmic},
     {kParametricEQParameter_Q, "Q", kParameterUnit_Generic, 1, 20, 10},
     {kParametricEQParameter_Gain, "gain", kParameterUnit_Decibels, -20, 20, 0},
 };

@@ -30,12 +30,10 @@ enum : UInt32 {
   kClipEnable = SONORIX_4CC("scen")
 };
 
-constexpr UInt32 kTimeFlags = kParameterFlags_ReadWrite | kParameterFlag_DisplayLogarithmic;
-
 constexpr AUParameterRow kVolumeParameters[] = {
     {kPreclipGain, "preclip gain dB", kParameterUnit_Decibels, -12, 36, 0},
     {kUserGain, "user gain dB", kParameterUnit_Decibels, -96, 12, 0},
-    {kVolumeTime, "volume smooth time", kParameterUnit_Seconds, 0.0001, 60, 0.05, kTimeFlags},
+    {kVolumeTime, "volume smooth time", kParameterUnit_Seconds, 0.0001, 60, 0.05, kParameterFlags_Logarithmic},
     {kCeiling, "ceiling dB", kParameterUnit_Decibels, -12, 12, 0},
     {kClipLevel, "softclip level dB", kParameterUnit_Decibels, -6, 0, 0},
     {kLookAhead, "look ahead", kParameterUnit_Boolean, 0, 1, 1},
@@ -44,10 +42,10 @@ constexpr AUParameterRow kBoostParameters[] = {
     {kBoost, "boost", kParameterUnit_Generic, 0, 1, 0.2},
     {kCut, "cut", kParameterUnit_Generic, 0, 1, 0},
     {kMaximumGain, "max gain dB", kParameterUnit_Decibels, 0, 48, 12},
-    {kNoiseAttackTime, "noise attack time", kParameterUnit_Seconds, 0.0001, 60, 0.05, kTimeFlags},
-    {kNoiseReleaseTime, "noise release time", kParameterUnit_Seconds, 0.0001, 60, 0.05, kTimeFlags},
-    {kAttackTime, "attack time", kParameterUnit_Seconds, 0.0001, 60, 0.5, kTimeFlags},
-    {kReleaseTime, "release time", kParameterUnit_Seconds, 0.0001, 60, 0.5, kTimeFlags},
+    {kNoiseAttackTime, "noise attack time", kParameterUnit_Seconds, 0.0001, 60, 0.05, kParameterFlags_Logarithmic},
+    {kNoiseReleaseTime, "noise release time", kParameterUnit_Seconds, 0.0001, 60, 0.05, kParameterFlags_Logarithmic},
+    {kAttackTime, "attack time", kParameterUnit_Seconds, 0.0001, 60, 0.5, kParameterFlags_Logarithmic},
+    {kReleaseTime, "release time", kParameterUnit_Seconds, 0.0001, 60, 0.5, kParameterFlags_Logarithmic},
     {kBoostThreshold, "boost threshold dB", kParameterUnit_Decibels, -12, 12, 0},
     {kNoiseThreshold, "noise threshold dB", kParameterUnit_Decibels, -160, -10, -100},
     {kClipEnable, "clip enable", kParameterUnit_Boolean, 0, 1, 1},

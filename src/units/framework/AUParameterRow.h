@@ -5,6 +5,7 @@
 #include "Sonorix/AudioUnit.h"
 
 constexpr UInt32 kParameterFlags_ReadWrite = kParameterFlag_Readable | kParameterFlag_Writable;
+constexpr UInt32 kParameterFlags_Logarithmic = kParameterFlags_ReadWrite | kParameterFlag_DisplayLogarithmic;
 
 /// A name of a parameter, a value or a preset as the user reads it. The string stays for the life of the process.
 QLStringRef NameInUserLanguage(const char* text);

@@ -13,12 +13,6 @@
 
 using namespace RemoteIO;
 
-namespace {
-
-constexpr UInt32 kOutputBus = 0, kInputBus = 1;
-
-}  // namespace
-
 extern constexpr BuiltInUnit kRemoteIOUnit{kComponentType_OutputUnit, kUnitSubtype_RemoteIO, "Quorvel: AURemoteIO",
                                            APFactory<AUOutputLookup, AURemoteIO>::Factory};
 

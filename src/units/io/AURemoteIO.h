@@ -37,6 +37,8 @@ class AURemoteIO : public AUGenericOutput {
   bool PerformIO(const RemoteIOCallbacks::PerformIO::In& cycle);
 
  protected:
+  static constexpr UInt32 kOutputBus = 0, kInputBus = 1;
+
   AURemoteIO(AudioComponentInstance instance, bool isVoice);
 
   void SetupConverter(UInt32 bus, bool force) override;

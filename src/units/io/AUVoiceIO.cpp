@@ -13,7 +13,6 @@ using namespace RemoteIO;
 
 namespace {
 
-constexpr UInt32 kInputBus = 1;
 constexpr UInt32 kFirstEncoderProperty = 0x10000;
 constexpr UInt32 kVoiceProperty_FarEndVersion = 0x8006;
 

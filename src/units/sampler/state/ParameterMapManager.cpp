@@ -10,20 +10,20 @@
 
 namespace {
 
-constexpr const char* kOctaves = "Time Octaves";
+constexpr const char* kTimeOctaves = "Time Octaves";
 
 constexpr MappedPropertyInfo kProperties[] = {
     {kSamplerDestination_Pitch, "Pitch", kParameterUnit_Cents, nullptr, -12800, 12800, 0},
     {kSamplerDestination_Gain, "Volume", kParameterUnit_Decibels, nullptr, -96, 96, 0},
     {kSamplerDestination_Pan, "Stereo Pan", kParameterUnit_Pan, nullptr, -0.5f, 0.5f, 0},
     {kSamplerDestination_SampleStart, "Sample Start Offset", kParameterUnit_Milliseconds, nullptr, -1000, 1000, 0},
-    {kSamplerDestination_DelayTime, "Delay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
-    {kSamplerDestination_AttackTime, "Attack", kParameterUnit_Custom, kOctaves, -10, 10, 0},
-    {kSamplerDestination_HoldTime, "Hold", kParameterUnit_Custom, kOctaves, -10, 10, 0},
-    {kSamplerDestination_DecayTime, "Decay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
-    {kSamplerDestination_ReleaseTime, "Release", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {kSamplerDestination_DelayTime, "Delay", kParameterUnit_Custom, kTimeOctaves, -10, 10, 0},
+    {kSamplerDestination_AttackTime, "Attack", kParameterUnit_Custom, kTimeOctaves, -10, 10, 0},
+    {kSamplerDestination_HoldTime, "Hold", kParameterUnit_Custom, kTimeOctaves, -10, 10, 0},
+    {kSamplerDestination_DecayTime, "Decay", kParameterUnit_Custom, kTimeOctaves, -10, 10, 0},
+    {kSamplerDestination_ReleaseTime, "Release", kParameterUnit_Custom, kTimeOctaves, -10, 10, 0},
     {kSamplerDestination_SustainLevel, "Sustain Level", kParameterUnit_Generic, nullptr, 0, 1, 1},
-    {kSamplerDestination_Delay, "Delay", kParameterUnit_Custom, kOctaves, -10, 10, 0},
+    {kSamplerDestination_Delay, "Delay", kParameterUnit_Custom, kTimeOctaves, -10, 10, 0},
     {kSamplerDestination_Rate, "Rate", kParameterUnit_Octaves, nullptr, -7, 7, 0},
     {kSamplerDestination_Cutoff, "Cutoff", kParameterUnit_Cents, nullptr, -12800, 12800, 0},
     {kSamplerDestination_Resonance, "Resonance", kParameterUnit_Decibels, nullptr, -20, 20, 0},
