@@ -118,11 +118,8 @@ TEST(QueueRecordingTest, BeginsWithinACycle) {
     XAudioTimeStamp start = AtSampleTime(begin);
     if (byHostTime) start = {.hostTime = rig.node->HostTimeOf(begin), .flags = kAudioTimeStamp_HostTimeValid};
     rig.Start(start);
-    for (int i = 0; i < 5; ++i) rig.node->Step();
-    EXPECT_TRUE(Eventually([&] {
-      rig.node->Step();
-      return !rig.keeper->RecordedBuffers().empty();
-    }));
+    for (int i = 0; i < 6; ++i) rig.node->Step();
+    EXPECT_TRUE(Eventually([&] { return !rig.keeper->RecordedBuffers().empty(); }));
     const Samples samples = AsSamples(rig.Bytes());
     EXPECT_NEAR(samples[0], 2 * (3 * kCycle + 300), 2);
     EXPECT_EQ(samples, Counted(samples[0], samples.size()));
