@@ -22,7 +22,9 @@ set(SONORIX_APART
   tests/units/mixing
   tests/units/players
   tests/units/sampler
-  tests/units/sampler/banks)
+  tests/units/sampler/banks
+  # A test program takes from it only what it asks for.
+  tests/support)
 
 function(sonorix_bundle target folder)
   if(folder IN_LIST SONORIX_APART)
