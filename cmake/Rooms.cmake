@@ -6,7 +6,23 @@ set(SONORIX_APART
   src/file/formats
   src/units/effects
   src/units/mixing
-  src/units/players)
+  src/units/players
+  # Each file names its helpers as fits what it tests.
+  tests/AudioConverter
+  tests/codecs
+  tests/file
+  tests/file/formats
+  tests/music
+  tests/platform/hardware
+  tests/platform/runtime
+  tests/server/engine
+  tests/server/queues
+  tests/units/effects
+  tests/units/io
+  tests/units/mixing
+  tests/units/players
+  tests/units/sampler
+  tests/units/sampler/banks)
 
 function(sonorix_bundle target folder)
   if(folder IN_LIST SONORIX_APART)
