@@ -60,7 +60,7 @@ void Convert(benchmark::State& state, AudioConverterRef converter, const Extra& 
 }
 
 AudioConverterRef NewLocalConverter() {
-  ToyCodec::RegisterAs(kFormat, SONORIX_4CC("qvhw"));
+  ToyCodec::RegisterAs(kFormat, kComponentManufacturer_Hardware);
   const AudioConverterRef converter = ConverterRegistry::Instance().CreateConverter(Formats(), {}).release()->GetRef();
   AudioConverterAcquireHardwareCodec(converter);
   return converter;
@@ -91,7 +91,7 @@ class MediaServer {
 };
 
 void RemoteFill(benchmark::State& state) {
-  ToyCodec::RegisterAs(kFormat, SONORIX_4CC("qvhw"));
+  ToyCodec::RegisterAs(kFormat, kComponentManufacturer_Hardware);
   const MediaServer server;
   const StreamDescPair formats = Formats();
   AudioConverterRef converter = nullptr;

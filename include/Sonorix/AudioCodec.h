@@ -11,7 +11,9 @@ typedef AudioComponentInstance AudioCodec;
 enum {
   kComponentType_Codec = 0x61636463,   /* 'acdc' */
   kComponentType_Decoder = 0x61646563, /* 'adec'; the subtype is the compressed format */
-  kComponentType_Encoder = 0x61656E63  /* 'aenc' */
+  kComponentType_Encoder = 0x61656E63, /* 'aenc' */
+  /* The manufacturer of those that run in hardware of their own. */
+  kComponentManufacturer_Hardware = 0x71766877 /* 'qvhw' */
 };
 
 /* Selectors of the methods that a codec's plug-in offers, each serving the function of the same name. */

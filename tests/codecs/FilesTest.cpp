@@ -95,7 +95,7 @@ TEST(CompressedFiles, SoundAsInOtherPrograms) {
     EXPECT_EQ(file.Get<AudioStreamBasicDescription>(kExtFileProperty_FileDataFormat).sampleRate, 44100);
     const Samples found = ReadFrames(file, 1000, SIZE_MAX, test.channels);
     EXPECT_EQ(file.Get<SInt64>(kExtFileProperty_NumberFrames), found.size() / test.channels);
-    ASSERT_GE(found.size(), (kFrames - 44) * test.channels) << "files may tell their end in milliseconds";
+    ASSERT_GE(found.size(), kFrames * test.channels);
     ASSERT_GE(expected.size(), found.size());
     EXPECT_EQ(LargestDifference(found.data(), expected.data(), found.size()), 0);
 

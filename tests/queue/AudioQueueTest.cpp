@@ -19,6 +19,7 @@
 #include "Sonorix/AudioServices.h"
 #include "Sonorix/AudioSession.h"
 #include "Sonorix/AudioUnit.h"
+#include "platform/runloop/RunLoop.h"
 #include "platform/runtime/QLRef.h"
 #include "queue/AQClientMgr.h"
 #include "support/Files.h"
@@ -328,6 +329,20 @@ TEST_P(AudioQueue, OnlyQueueIsHeardToItsEndAfterItsDisposal) {
     EXPECT_EQ(std::count(heard.begin(), heard.end(), 1234), 2 * kFrames);
   }
   for (int i = 0; i < 5000 && !port.expired(); ++i) usleep(1000);
+  EXPECT_TRUE(port.expired());
+}
+
+/// Whoever is busy meanwhile hears of all ends later.
+TEST_P(AudioQueue, NothingIsKeptOfManyQueuesThatEndAtOnce) {
+  constexpr int kQueues = 900;  // more than their port takes messages
+  std::vector<AudioQueueRef> queues(kQueues);
+  for (AudioQueueRef& queue : queues) {
+    ASSERT_EQ(AudioQueueNewOutput(&kFormat, Ignore, nullptr, QLRunLoopGetCurrent(), nullptr, 0, &queue), 0);
+  }
+  const std::weak_ptr<AQClient> port = AQClientMgr::Get().FindClient(RunLoop::Current(), RunLoop::kCommonModes);
+  for (const AudioQueueRef queue : queues) EXPECT_EQ(AudioQueueDispose(queue, false), 0);
+  while (!port.expired() && QLRunLoopRunInMode(nullptr, 10, true) == kQLRunLoop_Served) {
+  }
   EXPECT_TRUE(port.expired());
 }
 

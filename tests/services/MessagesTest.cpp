@@ -70,6 +70,11 @@ class FakeServer : public testing::Test {
     return identifiers;
   }
   static void RunMainLoop(double seconds = 0.01) { QLRunLoopRunInMode(nullptr, seconds, false); }
+  /// Serves the main run loop until it is so, but not for ever.
+  template <class Condition>
+  static void Await(Condition&& isSo) {
+    for (int i = 0; i < 1000 && !isSo(); ++i) RunMainLoop();
+  }
 
   PortReference listener;  // of the application
 
@@ -97,7 +102,7 @@ class FakeServer : public testing::Test {
 
 TEST_F(FakeServer, GetsTheSoundAndThenThePlay) {
   AudioServicesPlaySystemSound(kSystemSound_NewMail);
-  while (Requests().size() < 4) usleep(1000);
+  Await([&] { return Requests().size() >= 4; });
   RunMainLoop(0.05);
   ASSERT_EQ(Identifiers(), (std::vector<SInt32>{42000, 24016, 24011, 24015}));
 
@@ -125,12 +130,13 @@ TEST_F(FakeServer, GetsTheSoundAndThenThePlay) {
   AudioServicesStopSystemSound(kSystemSound_NewMail, false);
   SendCallback<SystemSoundCallbacks::SystemSoundResendDataAndPlayWithBehaviorMessage>(listener,
                                                                                       {kSystemSound_NewMail, 1});
-  while (Requests().size() < 11) RunMainLoop();
+  Await([&] { return Requests().size() >= 11; });
   EXPECT_EQ(Identifiers(),
             (std::vector<SInt32>{42000, 24016, 24011, 24015, 24013, 24015, 24001, 24011, 24014, 24013, 24015}));
   const Request lastPlay = Requests().back();
   EXPECT_EQ(LoadNative<UInt32>(&lastPlay.bytes[76]), 0u);
   AudioServicesRemoveSystemSoundCompletion(kSystemSound_NewMail);
+  AudioServicesDisposeSystemSoundID(kSystemSound_NewMail);  // the next test begins anew
 }
 
 /// Sees that listeners get what they expect.
@@ -186,11 +192,11 @@ TEST_F(FakeServer, CannotHarmAnApplication) {
     AudioSessionAddPropertyListener(property, Check, &calls);
   }
   AudioServicesPlaySystemSound(kSystemSound_KeyClick);
-  while (listener == kNoPort) usleep(1000);
+  Await([&] { return listener != kNoPort; });
 
   const std::vector<UInt8> batch = GoodBatch();
   SendCallback<AudioSessionDeferredListenerMessage>(listener, {}, batch);
-  while (calls < kNotices) RunMainLoop();
+  Await([&] { return calls >= kNotices; });
   EXPECT_EQ(calls, kNotices);
   ForDamagedCopies(batch, 2000, [&](ByteSpan bytes) {
     SendCallback<AudioSessionDeferredListenerMessage>(listener, {}, bytes);
@@ -211,7 +217,8 @@ TEST_F(FakeServer, CannotHarmAnApplication) {
   }
   calls = 0;
   SendCallback<AudioSessionDeferredListenerMessage>(listener, {}, batch);
-  while (calls < kNotices) RunMainLoop();
+  Await([&] { return calls >= kNotices; });
+  EXPECT_EQ(calls, kNotices);
 }
 
 }  // namespace

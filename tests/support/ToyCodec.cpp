@@ -70,7 +70,7 @@ AudioComponentPlugInInterface* ToyCodec::Open(const AudioComponentDescription* d
                                 Find, nullptr};
   codec->mIsDecoder = description->type == kComponentType_Decoder;
   codec->mFormatID = description->subtype;
-  codec->mIsHardware = description->manufacturer == SONORIX_4CC("qvhw");
+  codec->mIsHardware = description->manufacturer == kComponentManufacturer_Hardware;
   return codec;
 }
 

@@ -41,7 +41,8 @@ class ToyCodec : public AudioComponentPlugInInterface {
 
   /// Registers the decoder and the encoder, and forgets the wishes of the last test.
   static void Prepare();
-  /// Registers them for another format, too. The manufacturer 'qvhw' makes them hardware, which must be acquired.
+  /// Registers them for another format, too. kComponentManufacturer_Hardware makes them hardware, which must be
+  /// acquired.
   static void RegisterAs(OSType formatID, OSType manufacturer);
   static inline std::atomic<int> sAcquired = 0;  // instances that have their hardware
 

@@ -18,7 +18,6 @@ namespace {
 
 using namespace AudioConverterCallbacks;
 
-constexpr OSType kHardwareManufacturer = SONORIX_4CC("qvhw");
 constexpr OSStatus kTooManyPackets = StatusCC("pkc?");
 
 class RemoteAudioConverterServer final : public XRemoteMachServer {
@@ -267,7 +266,7 @@ std::unique_ptr<AudioConverter> RemoteConverterCreationCheck(const StreamDescPai
 
   const OSType type = encodes ? kComponentType_Encoder : kComponentType_Decoder;
   const AudioClassDescription software = {type, formatID, kComponentManufacturer_Quorvel};
-  const AudioClassDescription hardware = {type, formatID, kHardwareManufacturer};
+  const AudioClassDescription hardware = {type, formatID, kComponentManufacturer_Hardware};
   ConverterRegistry& registry = ConverterRegistry::Instance();
   const auto installed = encodes ? registry.GetEncoders(formatID) : registry.GetDecoders(formatID);
   if (Preference(installed, hardware) == 0) return nullptr;

@@ -6,6 +6,9 @@
 #include "platform/runloop/RunLoop.h"
 #include "utility/ipc/MIGSubsystem.h"
 
+/// Flags of components that only the media server may see.
+inline constexpr UInt32 kServerComponents = 0xC000;
+
 /// What another service inside the media server shares with the queue server. It leaves out what it does not need.
 struct MediaServerService {
   /// Serves on the loop from now on. A failure leaves the others running.

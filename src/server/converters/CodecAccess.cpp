@@ -5,10 +5,9 @@
 #include "Quillon/QLNumber.h"
 #include "Sonorix/AudioCodec.h"
 #include "Sonorix/AudioConverter.h"
-#include "Sonorix/AudioFormat.h"
+#include "format/FormatLists.h"
 #include "platform/runtime/QLRef.h"
 #include "platform/security/SecTask.h"
-#include "units/framework/AudioComponentPluginMgr.h"
 #include "utility/HvFormatter.h"
 #include "utility/XLog.h"
 
@@ -18,14 +17,6 @@ namespace {
 constexpr UInt32 kQueue_AnyCodec = 0x4;
 constexpr UInt32 kQueue_AMRCodec = 0x10;
 
-bool IsEncrypted(UInt32 formatID) {
-  UInt32 isEncrypted = 0;
-  UInt32 size = sizeof isEncrypted;
-  const OSStatus status =
-      AudioFormatGetProperty(kFormatProperty_FormatIsEncrypted, sizeof formatID, &formatID, &size, &isEncrypted);
-  return status == kNoError && isEncrypted;
-}
-
 /// What a program must have been granted; null for nothing.
 const char* NeededEntitlement(bool encodes, UInt32 formatID) {
   switch (formatID) {
@@ -34,7 +25,7 @@ const char* NeededEntitlement(bool encodes, UInt32 formatID) {
     case kFormatID_AMR:
       return encodes ? kEntitlement_AMREncoding : kEntitlement_AMRDecoding;
     default:
-      return !encodes && IsEncrypted(formatID) ? kEntitlement_ProtectedContent : nullptr;
+      return !encodes && AudioFormatProperty_FormatIsEncrypted(formatID) ? kEntitlement_ProtectedContent : nullptr;
   }
 }
 
@@ -65,5 +56,5 @@ OSStatus ValidateCodecAccess(const MessageSender& sender, OSType type, UInt32 fo
   if (!codec) return kNoError;  // the conversion fails if it needs one
   AudioComponentDescription found;
   if (const OSStatus status = AudioComponentGetDescription(codec, &found)) return status;
-  return found.flags & kComponentFlag_ServerOnly ? -1 : kNoError;
+  return found.flags & kComponentFlag_MediaServerOnly ? -1 : kNoError;
 }

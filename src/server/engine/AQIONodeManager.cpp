@@ -5,6 +5,7 @@
 #include "Quillon/Quillon.h"
 #include "Sonorix/MixerEngine.h"
 #include "platform/ports/Notify.h"
+#include "server/common/MediaServerServices.h"
 #include "server/engine/AQMEDevice.h"
 #include "server/engine/HardwareValue.h"
 #include "utility/HvQLCollections.h"
@@ -12,7 +13,6 @@
 
 namespace {
 
-constexpr UInt32 kServerComponents = 0xC000;  // component flags that only the media server may see
 constexpr const char* kBalanceNotice = "quorvel.halvane.aqmeBalance";
 
 }  // namespace
@@ -152,13 +152,16 @@ void AQIONodeManager::HALDeviceListChanged() {
   mSystemSoundsDevice = systemSounds;
   AQIONode* const output = FindSharedNode(false, kPseudoDevice_DefaultOutput);  // which always stays
   HvMutex* const outputLock = output ? &output->GetListenerProxy()->Mutex() : nullptr;
-  ForEachSharedNode([=](AQIONode& node) {
-    const UInt32 id = node.GetDeviceID();
-    if (!IsVirtualDevice(id)) return;
-    // Its clients may move to the default output, whose lock comes first wherever both are held.
-    const HvMutex::Locker lock(id == kPseudoDevice_SystemOutput ? outputLock : nullptr);
-    node.CheckSystemDeviceChange(systemSounds);
-  });
+  // The node for system sounds comes first: others' clients may move there, and need its new device.
+  for (const bool isForSystemSounds : {true, false}) {
+    ForEachSharedNode([=](AQIONode& node) {
+      const UInt32 id = node.GetDeviceID();
+      if (!IsVirtualDevice(id) || (id == kPseudoDevice_SystemOutput) != isForSystemSounds) return;
+      // Its clients may move to the default output, whose lock comes first wherever both are held.
+      const HvMutex::Locker lock(isForSystemSounds ? outputLock : nullptr);
+      node.CheckSystemDeviceChange(systemSounds);
+    });
+  }
 }
 
 // Calls to all

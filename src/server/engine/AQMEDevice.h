@@ -188,6 +188,10 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   UInt32 FindOrCreateSubmixGraph(const SubmixKey& key);
   /// Null for a client that is none, or not added.
   MixerChannel* ChannelOf(const AQIONodeClient& client) const;
+  /// Gives up the lock meanwhile.
+  template <class Condition>
+  void AwaitCyclesWhile(Condition&& isFading);
+  bool IsFadingOut(const AQIONodeClient& client) const;
   BaseInputDispatcher* DispatcherOf(const AQIONodeClient& client) const;
   void ApplyDeferredParameters();
   void StopClient(AQIONodeClient& client, bool awaitCycle, bool immediate);

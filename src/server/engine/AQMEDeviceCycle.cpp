@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 
 #include "platform/threads/FlushDenormals.h"
 #include "server/engine/AQIONodeManager.h"
@@ -215,12 +216,21 @@ void AQMEDevice::SetSilent(AQIONodeClient& client, bool isSilent) {
   if (MixerChannel* const channel = ChannelOf(client)) channel->SetSilent(isSilent);
 }
 
+bool AQMEDevice::IsFadingOut(const AQIONodeClient& client) const {
+  const MixerChannel* const channel = ChannelOf(client);
+  return channel && channel->IsFadingOut();
+}
+
 void AQMEDevice::AwaitSilence(AQIONodeClient& client) {
+  // Without the lock, others may stop the client or add it anew.
+  AwaitCyclesWhile([&] { return IsFadingOut(client); });
+}
+
+template <class Condition>
+void AQMEDevice::AwaitCyclesWhile(Condition&& isFading) {
   UInt64 end = HostTimeAfter(kLongestGap);
   const HvMutex::Locker lock(Mutex());
-  // Without the lock, others may stop the client or add it anew.
-  for (const MixerChannel* channel = ChannelOf(client); channel && channel->IsFadingOut();
-       channel = ChannelOf(client)) {
+  while (isFading()) {
     if (mStandsStillAt == GetIOCycleNumber()) return;  // somebody has waited already
     if (AwaitIOCycle(true)) {
       end = HostTimeAfter(kLongestGap);
@@ -276,10 +286,18 @@ void AQMEDevice::CheckSystemDeviceChange(UInt32 systemSoundsDevice) {
     const bool isDefault = IsDefaultDevice(mDeviceID);
     const bool isSystem = mDeviceID == kPseudoDevice_SystemOutput;
     if ((isDefault && systemSoundsDevice != 0) || (isSystem && systemSoundsDevice == 0)) {
-      const auto clients = mClients;
-      for (AQIONodeClient* client : clients) {
-        if (client->GetTopologyFlags() & kTopology_FollowsSystemDevice) client->SystemDeviceChanged();
+      const auto follows = [](const AQIONodeClient* client) {
+        return (client->GetTopologyFlags() & kTopology_FollowsSystemDevice) != 0;
+      };
+      if (isDefault) {  // which goes on running
+        for (AQIONodeClient* client : mClients | std::views::filter(follows)) SetSilent(*client, true);
+        AwaitCyclesWhile([&] {
+          return std::ranges::any_of(
+              mClients, [&](const AQIONodeClient* client) { return follows(client) && IsFadingOut(*client); });
+        });
       }
+      const auto clients = mClients;
+      for (AQIONodeClient* client : clients | std::views::filter(follows)) client->SystemDeviceChanged();
     } else if (isSystem && systemSoundsDevice != GetRealAudioDeviceID()) {
       SwitchToDevice(systemSoundsDevice);
     }

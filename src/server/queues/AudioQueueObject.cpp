@@ -1,7 +1,6 @@
 #include "server/queues/AudioQueueObject.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "Quillon/QLData.h"
 #include "Sonorix/AudioFormat.h"
@@ -163,15 +162,8 @@ void AudioQueueObject::PrintObject(FILE* file) {
     std::fprintf(file, ", %u channels, sr=%.f Hz", Node().GetDeviceNumberChannels(isInput),
                  Node().GetDeviceSampleRate());
   }
-  std::fprintf(file, "\n  Data format: %s\n", HvFormatter(mDataFormat).get());
-  if (mContentLayout.NumberChannels() != 0) {
-    std::fprintf(file, "    channel layout: %s\n", HvFormatter(mContentLayout).get());
-  }
-  if (const QLRef& cookie = Converter().MagicCookie()) {
-    std::fprintf(file, "    magic cookie: set, %zu bytes\n", QLDataGetLength(cookie));
-  } else {
-    std::fprintf(file, "    magic cookie: not set\n");
-  }
+  std::fprintf(file, "\n");
+  PrintFormat(file);
   std::fprintf(file, "  Decode buffer: %u frames\n", Converter().decodeAhead.buffer);
   std::fprintf(file, "  Parameters:\n    Volume:                %7.3f\n", mParameters.Get(kQueueParameter_Volume));
   std::fprintf(file, "  Buffers:\n");
@@ -188,4 +180,16 @@ void AudioQueueObject::PrintObject(FILE* file) {
     command.Show(file);
   });
   if (count == 0) std::fprintf(file, "    (empty)\n");
+}
+
+void AudioQueueObject::PrintFormat(FILE* file) {
+  std::fprintf(file, "  Data format: %s\n", HvFormatter(mDataFormat).get());
+  if (mContentLayout.NumberChannels() != 0) {
+    std::fprintf(file, "    channel layout: %s\n", HvFormatter(mContentLayout).get());
+  }
+  if (const QLRef& cookie = Converter().MagicCookie()) {
+    std::fprintf(file, "    magic cookie: set, %zu bytes\n", QLDataGetLength(cookie));
+  } else {
+    std::fprintf(file, "    magic cookie: not set\n");
+  }
 }

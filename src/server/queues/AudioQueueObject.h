@@ -54,7 +54,8 @@ class AudioQueueObject : public AQIONodeClient, public std::enable_shared_from_t
   /// The caller tells the client when the state is kStopped.
   StopState Stop(bool immediate);
   void StopAndTell();
-  virtual void Reset();
+  /// What is enqueued goes back to the client. The queue goes on.
+  void Reset();
   void AcquirePlayResources();
   void ReleasePlayResources();
 
@@ -157,7 +158,7 @@ class AudioQueueObject : public AQIONodeClient, public std::enable_shared_from_t
   void HardwareFormatChanged(UInt32 generation, UInt32 changes) override;
   void SystemDeviceChanged() override;
   char* AQIONodeClientDescription(char* buffer, UInt32 size) const override;
-  virtual void PrintObject(FILE* file);
+  void PrintObject(FILE* file);
 
   // For the converter thread.
   StepResult RunConverter();
@@ -213,10 +214,12 @@ class AudioQueueObject : public AQIONodeClient, public std::enable_shared_from_t
   /// Adds what stops the queue in its turn.
   virtual void EnqueueStop();
   virtual StopState StopNow();
+  virtual void Empty();
   /// Where it plays, or what would play without a device.
   virtual std::shared_ptr<AQIONode> FindNode();
   /// The device has changed. With the converter thread and the I/O thread out.
   virtual void ChangeIOFormat() = 0;
+  virtual void PrintFormat(FILE* file);
   /// What a buffer to record into has room for.
   virtual void MeasureBuffer(AQBuffer&) {}
 

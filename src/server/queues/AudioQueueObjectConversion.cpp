@@ -1,4 +1,3 @@
-#include "Quillon/QLData.h"
 #include "server/queues/AudioQueueObject.h"
 
 // What the converter thread does for a queue.

@@ -1,7 +1,3 @@
-#include <algorithm>
-
-#include "Quillon/QLData.h"
-#include "server/common/SessionCallbacks.h"
 #include "server/engine/AQIONodeManager.h"
 #include "server/engine/MixerChannel.h"
 #include "server/queues/AudioQueueObject.h"

@@ -1,9 +1,4 @@
-#include <algorithm>
-
-#include "platform/Saturate.h"
-#include "server/common/MutedProcesses.h"
 #include "server/queues/AudioQueueObject.h"
-#include "utility/HvHostTimeBase.h"
 #include "utility/XLog.h"
 
 // How a queue starts, pauses and stops.
@@ -152,8 +147,7 @@ void AudioQueueObject::EndPause(const XAudioTimeStamp& time, bool forInterruptio
 }
 
 AudioQueueObject::StopState AudioQueueObject::Stop(bool immediate) {
-  const QueueCall call = immediate ? QueueCall::kStopNow : QueueCall::kStopAfterAudio;
-  if (ActionOf(call, State()) != QueueAction::kQueueStop) return StopNow();
+  if (immediate || ActionOf(QueueCall::kStopAfterAudio, State()) != QueueAction::kQueueStop) return StopNow();
   if (!mIsStarted && mWorkQueue.IsEmpty() && Converter().HasRunDry()) return kStoppedBefore;
   EnqueueStop();
   mStopIsQueued = true;
@@ -169,7 +163,7 @@ AudioQueueObject::StopState AudioQueueObject::StopNow() {
   mIsPaused = mIsPausedByClient = false;
   ++mPauses;
   mRunningNotice = kNotOwed;
-  Reset();
+  Empty();
   if (mNode && isRunning) Node().RemoveRunningClient(*this, true);
   LeaveConverterThread();
   return wasStarted ? kStopped : kStoppedBefore;
@@ -180,6 +174,12 @@ void AudioQueueObject::StopAndTell() {
 }
 
 void AudioQueueObject::Reset() {
+  FadeOut();
+  Empty();
+  if (isRunning && !mIsPaused) Node().SetSilent(*this, false);  // what comes next is to be heard
+}
+
+void AudioQueueObject::Empty() {
   // The step in progress is not worth waiting for.
   Converter().AbandonDecoding();
   const ConverterHold hold(*this);

@@ -13,10 +13,6 @@ constexpr size_t kMostDisposalListeners = 4096;
 
 }  // namespace
 
-AudioQueueOwner::~AudioQueueOwner() {
-  for (const DisposalListener& listener : mDisposalListeners) mach_port_mod_refs(listener.port, PortRight::kSend, -1);
-}
-
 void AudioQueueOwner::MakeQueue(bool isInput, const AudioStreamBasicDescription& format, UInt32 flags) {
   if (isInput) {
     mQueue = std::make_shared<RecordingQueue>(shared_from_this(), format, flags);
@@ -31,16 +27,20 @@ void AudioQueueOwner::EndQueue() {
 
 void AudioQueueOwner::AddDisposalListener(mach_port_t port, UInt32 token) {
   if (mDisposalListeners.size() >= kMostDisposalListeners) Throw(kMemoryFullError);
-  mDisposalListeners.push_back({port, token});
-  mach_port_mod_refs(port, PortRight::kSend, 1);
+  mDisposalListeners.push_back({PortReference(port), token});
 }
 
 void AudioQueueOwner::Disposed() {
   using AudioQueueCallbacks::QueueDisposed;
-  for (const DisposalListener& listener : std::exchange(mDisposalListeners, {})) {
-    SendCallback<QueueDisposed>(listener.port, {.token = listener.token});
-    mach_port_mod_refs(listener.port, PortRight::kSend, -1);
-  }
+  std::erase_if(mDisposalListeners, [](const DisposalListener& listener) {
+    return SendCallback<QueueDisposed>(listener.port, {.token = listener.token}) != kSend_TimedOut;
+  });
+  const auto server = AQServer::Instance();
+  if (mDisposalListeners.empty() || !server) return;
+  server->RunAfter(kNotifyAgainSeconds, [self = shared_from_this()] {
+    const HvMutex::Locker lock(self->mMutex);
+    self->Disposed();
+  });
 }
 
 bool AudioQueueOwner::StopNow(AudioQueueObject& queue) {

@@ -5,6 +5,7 @@
 #include "queue/protocol/AQClientCallbackMessageQueue.h"
 #include "server/queues/AQRemoteClient.h"
 #include "server/queues/AudioQueueObject.h"
+#include "utility/ipc/PortReference.h"
 
 class AQOfflineMixer;
 
@@ -16,7 +17,6 @@ class AudioQueueOwner final : public OpaqueObject,
   /// Throws -108 when the client has too many.
   explicit AudioQueueOwner(std::shared_ptr<AQRemoteClient> client)
       : mClient(std::move(client)), mPlace(mClient->limits->queues, 1), mOutbox(SerialNumber(), mClient->GetPort()) {}
-  ~AudioQueueOwner() override;
 
   /// Throws when there can be no such queue.
   void MakeQueue(bool isInput, const AudioStreamBasicDescription& format, UInt32 flags);
@@ -32,7 +32,8 @@ class AudioQueueOwner final : public OpaqueObject,
   const std::shared_ptr<AudioQueueObject>& GetQueue() const { return mQueue; }
   std::weak_ptr<AQOfflineMixer> mixer;  // that pulls the queue
   UInt32 playState = 0;                 // kClientPlayState_..., as the host knows it
-  /// Tells the port, with the token, when the queue has ended. Throws -108 when there are too many.
+  /// Tells the port, with the token, when the queue has ended: again and again while it is full. Throws -108 when there
+  /// are too many.
   void AddDisposalListener(mach_port_t port, UInt32 token);
 
   /// Says that the queue has stopped, later and on a thread that can wait for the host.
@@ -61,7 +62,7 @@ class AudioQueueOwner final : public OpaqueObject,
   bool IsStoppedForHost();
 
   struct DisposalListener {
-    mach_port_t port;  // with a reference
+    PortReference port;
     UInt32 token;
   };
 

@@ -12,8 +12,6 @@ namespace {
 
 constexpr const char* kThreadName = "AudioQueueServer";
 constexpr UInt32 kThreadPriority = 60;
-/// Components that only the media server may see.
-constexpr UInt32 kServerComponents = 0xC000;
 
 struct ServerThread {
   std::mutex lock;

@@ -6,9 +6,6 @@
 #include "platform/runtime/QLRef.h"
 #include "utility/HvStreamBasicDescription.h"
 
-/// Marks codecs that run in hardware of their own.
-inline constexpr OSType kComponentManufacturer_Hardware = SONORIX_4CC("qvhw");
-
 /// What a queue wants of its codec.
 struct CodecWishes {
   UInt32 policy = 0;        // kQueueCodecPolicy_...

@@ -7,7 +7,8 @@
 using namespace AudioQueueIPC;
 
 MixerAccessor::MixerAccessor(const MessageSender& sender, UInt32 mixerID)
-    : mSender(sender), mMixer(AQServer::Require(kQueueError_Gone)->GetClient<AQOfflineMixer>(sender, mixerID)) {}
+    : mSender(sender.WhereItMayWait()),
+      mMixer(AQServer::Require(kQueueError_Gone)->GetClient<AQOfflineMixer>(sender, mixerID)) {}
 
 HvAudioChannelLayout LayoutFromMessage(ByteSpan layout) {
   if (layout.empty()) return HvAudioChannelLayout();

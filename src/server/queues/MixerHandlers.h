@@ -5,7 +5,7 @@
 
 // The requests for offline mixers, and what other handlers share with them.
 
-/// Makes a mixer that is its client's own. Throws -50 for others.
+/// A mixer that is its client's own. Throws -50 for others. All requests may have to wait for a render.
 class MixerAccessor {
  public:
   template <class Fields>

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "platform/Saturate.h"
 #include "server/common/MutedProcesses.h"
 #include "server/engine/AQIONodeManager.h"
 #include "server/queues/IONodeFinder.h"
@@ -129,8 +128,9 @@ void PlaybackQueue::Paused(bool forInterruption) {
   if (Node().FreewheelingDisabled()) {
     Node().RemoveRunningClient(*this, true);
   } else if (pauseTimeout != 0) {
-    mKeeper->RunLater(pauseTimeout / 1000.0, [this, pause = mPauses](AudioQueueObject&) {
-      if (mPauses == pause) StopFromPause();
+    mKeeper->RunLater(pauseTimeout / 1000.0, [pause = mPauses](AudioQueueObject& queue) {
+      PlaybackQueue& paused = queue.Playback();
+      if (paused.mPauses == pause) paused.StopFromPause();
     });
   }
 }
@@ -156,8 +156,8 @@ AudioQueueObject::StopState PlaybackQueue::StopNow() {
   return state;
 }
 
-void PlaybackQueue::Reset() {
-  AudioQueueObject::Reset();
+void PlaybackQueue::Empty() {
+  AudioQueueObject::Empty();
   mExplicitStart.Set({});
 }
 

@@ -16,7 +16,6 @@ class PlaybackQueue final : public AudioQueueObject, public ScheduledSlicePlayer
   bool ScheduleDisposal() override;
   /// Decodes so many frames ahead, or a quarter of a second for 0. Returns how many there are.
   UInt32 Prime(UInt32 frames);
-  void Reset() override;
   XAudioTimeStamp EnqueueBuffer(AQBuffer& buffer, const Enqueueing& what) override;
   /// The options are kQueueSilence_...
   void EnqueueSilence(UInt32 options, SInt64 value);
@@ -62,6 +61,7 @@ class PlaybackQueue final : public AudioQueueObject, public ScheduledSlicePlayer
   void Resume() override;
   void EnqueueStop() override;
   StopState StopNow() override;
+  void Empty() override;
   std::shared_ptr<AQIONode> FindNode() override;
   void ChangeIOFormat() override;
 

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "Quillon/QLData.h"
-#include "Sonorix/AudioFormat.h"
+#include "format/FormatLists.h"
 #include "server/common/SessionCallbacks.h"
 #include "server/queues/AudioQueueObject.h"
 #include "utility/HvQLCollections.h"
@@ -14,14 +14,6 @@ namespace {
 
 constexpr Float64 kDecodeBufferSeconds = 1.5;
 constexpr Float64 kMostSecondsAtOnce = 0.2;  // decoded in one step
-
-bool IsEncrypted(UInt32 formatID) {
-  UInt32 encrypted = 0;
-  UInt32 size = sizeof encrypted;
-  return AudioFormatGetProperty(kFormatProperty_FormatIsEncrypted, sizeof formatID, &formatID, &size, &encrypted) ==
-             kNoError &&
-         encrypted != 0;
-}
 
 }  // namespace
 
@@ -67,7 +59,7 @@ void QueueConverter::LearnCodecOutputFormats() {
 void QueueConverter::ConfigureCodec() {
   if (mMagicCookie) {
     const OSStatus status = SetCodecData(AQCommand::kSetCookie, mMagicCookie);
-    if (status != kNoError && IsEncrypted(mQueue.DataFormat().formatID)) Throw(status);
+    if (status != kNoError && AudioFormatProperty_FormatIsEncrypted(mQueue.DataFormat().formatID)) Throw(status);
   }
   if (mQueue.sampleRateConverterAlgorithm != 0) {
     mCodec->Set(kQueueProperty_SampleRateConverter, mQueue.sampleRateConverterAlgorithm);
@@ -136,10 +128,11 @@ void QueueConverter::AcquireHardwareCodec() {
   mHasHardware = true;
 }
 
-void QueueConverter::ReleaseHardwareCodec() {
-  if (!mHasHardware) return;
+bool QueueConverter::ReleaseHardwareCodec() {
+  if (!mHasHardware) return false;
   mCodec->ReleaseHardwareCodec();
   mHasHardware = false;
+  return true;
 }
 
 void QueueConverter::PowerDown() {

@@ -80,7 +80,8 @@ class QueueConverter {
   const std::string& HardwareName() const { return mHardwareName; }
   bool HasHardwareToItself() const { return !mHardwareName.empty() && !mHardwareName.ends_with("_AP"); }
   void AcquireHardwareCodec();
-  void ReleaseHardwareCodec();
+  /// Returns whether the codec had it.
+  bool ReleaseHardwareCodec();
   /// There is nothing to convert for now.
   void PowerDown();
   /// What is being decoded is not wanted any more. Also while the converter thread is at it.

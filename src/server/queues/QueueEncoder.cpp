@@ -48,7 +48,9 @@ void QueueEncoder::Build() {
 
 void QueueEncoder::AdaptToIOFormat() {
   FlushPendingInput(false);
+  const bool hadHardware = ReleaseHardwareCodec();
   Build();
+  if (hadHardware) AcquireHardwareCodec();
 }
 
 void QueueEncoder::Close() {

@@ -248,7 +248,7 @@ OSStatus HandleSetOfflineRenderFormat(PatientQueueAccessor queue, const SetOffli
   return kNoError;
 }
 
-OSStatus HandleOfflineRender(QueueAccessor queue, const OfflineRender::In& in, OfflineRender::Out& out,
+OSStatus HandleOfflineRender(PatientQueueAccessor queue, const OfflineRender::In& in, OfflineRender::Out& out,
                              MessageMemory& completions) {
   AQBuffer& buffer = queue->FindBufferByID(in.buffer);
   if (!queue->IsOffline()) return kQueueError_WrongRenderMode;

@@ -9,29 +9,27 @@ enum class QueueState {
   kStopping  // stops when everything has been played
 };
 
-enum class QueueCall { kPrime, kStart, kPause, kStopAfterAudio, kStopNow, kReset };
+enum class QueueCall { kStart, kPause, kStopAfterAudio };
 
 enum class QueueAction {
   kNothing,
-  kDecode,  // ahead of the start
   kStart,
   kResume,  // where it was paused
   kPause,
   kQueueStop,  // behind what is enqueued
-  kStop,
-  kFlush  // give everything back, and stay in the state. A primed queue is no longer primed, a stopping one goes on
+  kStop
 };
 
-/// What each call does in each state.
+/// What each call does in each state. Others do the same in all.
 constexpr QueueAction ActionOf(QueueCall call, QueueState state) {
   using enum QueueAction;
-  constexpr QueueAction kActions[][6] = {
-      //             Prime    Start     Pause     Stop after audio  Stop now  Reset
-      /* stopped  */ {kDecode, kStart, kNothing, kQueueStop, kStop, kFlush},
-      /* primed   */ {kDecode, kStart, kNothing, kQueueStop, kStop, kFlush},
-      /* running  */ {kDecode, kNothing, kPause, kQueueStop, kStop, kFlush},
-      /* paused   */ {kDecode, kResume, kNothing, kStop, kStop, kFlush},
-      /* stopping */ {kDecode, kNothing, kPause, kQueueStop, kStop, kFlush},
+  constexpr QueueAction kActions[][3] = {
+      //             Start     Pause     Stop after audio
+      /* stopped  */ {kStart, kNothing, kQueueStop},
+      /* primed   */ {kStart, kNothing, kQueueStop},
+      /* running  */ {kNothing, kPause, kQueueStop},
+      /* paused   */ {kResume, kNothing, kStop},
+      /* stopping */ {kNothing, kPause, kQueueStop},
   };
   return kActions[static_cast<int>(state)][static_cast<int>(call)];
 }

@@ -32,9 +32,9 @@ void RecordingQueue::CompleteFormat() {
   AudioConverterDispose(probe);
 }
 
-void RecordingQueue::PrintObject(FILE* file) {
-  AudioQueueObject::PrintObject(file);
-  std::fprintf(file, "  Maximum output packet size: %u\n", mMaximumPacketSize);
+void RecordingQueue::PrintFormat(FILE* file) {
+  AudioQueueObject::PrintFormat(file);
+  std::fprintf(file, "    maximum output packet size: %u\n", mMaximumPacketSize);
 }
 
 // States

@@ -16,7 +16,6 @@ class RecordingQueue final : public AudioQueueObject {
   // As a client of its node.
   bool EnqueueInput(const XAudioTimeStamp& nodeTime, UInt32 frames, const AudioBufferList& buffers) override;
   void ApplyParameters(AQIONode*) override {}
-  void PrintObject(FILE* file) override;
 
   // For the encoder.
   QueueConverter& Converter() override { return mEncoder; }
@@ -31,6 +30,7 @@ class RecordingQueue final : public AudioQueueObject {
   void PrepareResume(bool forInterruption) override;
   SInt64 NextResumeTime() override { return mClock.NextCycle(); }
   void ChangeIOFormat() override;
+  void PrintFormat(FILE* file) override;
   void MeasureBuffer(AQBuffer& buffer) override;
   void StoreInput(const XAudioTimeStamp& nodeTime, UInt32 frames, const AudioBufferList& buffers);
 

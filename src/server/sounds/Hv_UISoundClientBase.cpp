@@ -62,7 +62,9 @@ void Hv_UISoundClientBase::SystemDeviceChanged() {
   if (status != kNoError) {
     LeaveNode();
   } else if (wasRunning) {
+    node->SetSilent(*this, true);
     status = node->AddRunningClient(*this, false);
+    node->SetSilent(*this, false);
   }
   if (status == kNoError) return;
   OutputLost();

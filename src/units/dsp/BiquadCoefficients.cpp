@@ -36,7 +36,7 @@ OSStatus BiquadCoefficients::SetBW(Type type, Float64 frequency, Float64 bandwid
 }
 
 bool BiquadCoefficients::Approach(const BiquadCoefficients& target) {
-  constexpr Float64 kPart = 0.125, kClose = 1e-10, kWild = 200;
+  constexpr Float64 kPart = 0.0625, kClose = 1e-10, kWild = 200;
   bool isClose = true;
   for (const auto member : {&BiquadCoefficients::a1, &BiquadCoefficients::a2, &BiquadCoefficients::b0,
                             &BiquadCoefficients::b1, &BiquadCoefficients::b2}) {

@@ -31,11 +31,12 @@ struct BiquadCoefficients {
   void SetBypass() { *this = {}; }
 
   /// For how many frames a section stays as it is on its way to another one.
-  static constexpr UInt32 kStepFrames = 32;
+  static constexpr UInt32 kStepFrames = 16;
   /// One step there. At once the new section would take what the old one left for a wave of its own, which may be a
   /// hundred times as loud. True when it has arrived.
   bool Approach(const BiquadCoefficients& target);
 
+  bool operator==(const BiquadCoefficients&) const = default;
   /// Whether it has no more to say than a factor.
   bool IsGainOnly() const { return a1 == 0 && a2 == 0 && b1 == 0 && b2 == 0; }
 

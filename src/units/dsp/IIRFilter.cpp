@@ -155,6 +155,7 @@ class IIRFilter824 final : public IIRFilter {
     if (!other || other->mBands.size() != mBands.size()) return kUnitError_FormatNotSupported;
     CopyGlideFrom(filter);
     mBands = other->mBands;
+    mPlain = other->mPlain;
     return kNoError;
   }
 
@@ -173,6 +174,7 @@ class IIRFilter824 final : public IIRFilter {
 
   void Clear() override {
     for (Band& band : mBands) band.state.Reset();
+    mPlain.Reset();
   }
 
   OSStatus ProcessPiece(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) override {
@@ -182,10 +184,7 @@ class IIRFilter824 final : public IIRFilter {
       Run(source == &input ? mFirst : mLater, frames, *source, output, band.state);
       source = &output;
     }
-    if (source == &input) {
-      Biquad_8dot24::State plain;
-      Run(mFirst, frames, input, output, plain);
-    }
+    if (source == &input) Run(mFirst, frames, input, output, mPlain);
     return kNoError;
   }
 
@@ -196,10 +195,10 @@ class IIRFilter824 final : public IIRFilter {
 
   /// Notes what passed the idle bands: what the one before gave, or what the first active one was given.
   void TellIdleBands() {
-    const auto first = std::ranges::find_if(mBands, &Band::isActive);
-    if (first == mBands.end()) return;
+    const auto active = std::ranges::find_if(mBands, &Band::isActive);
+    const Biquad_8dot24::State& first = active == mBands.end() ? mPlain : active->state;
     for (UInt32 channel : {0, 1}) {
-      SInt32 last = first->state.history[channel].x1, beforeLast = first->state.history[channel].x2;
+      SInt32 last = first.history[channel].x1, beforeLast = first.history[channel].x2;
       for (Band& band : mBands) {
         auto& history = band.state.history[channel];
         if (!band.isActive) history = {last, beforeLast, last, beforeLast};
@@ -223,6 +222,7 @@ class IIRFilter824 final : public IIRFilter {
   }
 
   std::vector<Band> mBands;
+  Biquad_8dot24::State mPlain;  // hears what passes while no band is active
   const bool mIsMono;
   const ProcessProc mFirst, mLater;
 };
@@ -255,12 +255,20 @@ IIRFilter::IIRFilter(const HvStreamBasicDescription& source, const HvStreamBasic
   mTarget.reserve(capacity);
 }
 
-OSStatus IIRFilter::Set(std::span<const BiquadCoefficients> sections) {
+OSStatus IIRFilter::Set(std::span<const BiquadCoefficients> sections, bool isUnderWay) {
   if (sections.size() > mTarget.capacity()) return kParameterError;
   mTarget.assign(sections.begin(), sections.end());
   mPresent.resize(sections.size());
-  mIsGliding = true;
-  if (!mHasSound) Arrive();
+  mHasSound = mHasSound || isUnderWay;
+  if (!mHasSound) {
+    Arrive();
+  } else if (IsIdle()) {
+    // What passed since it was in use may not have passed here. It hears two frames before it changes any.
+    Clear();
+    Apply(mPresent);
+    mFramesOfStep = 2;
+  }
+  mIsGliding = mPresent != mTarget;
   return kNoError;
 }
 

@@ -14,9 +14,9 @@ class IIRFilter {
   IIRFilter(const HvStreamBasicDescription& source, const HvStreamBasicDescription& destination, UInt32 capacity);
   virtual ~IIRFilter() = default;
 
-  /// Sound that is under way glides to the new sections. kParameterError, and nothing done, for more of them than the
-  /// filter was made for.
-  OSStatus Set(std::span<const BiquadCoefficients> sections);
+  /// Sound that is under way glides to the new sections. The filter does not know of any that was heard without it.
+  /// kParameterError, and nothing done, for more sections than it was made for.
+  OSStatus Set(std::span<const BiquadCoefficients> sections, bool isUnderWay = false);
   void Reset();
   /// Input and output may be the same list.
   OSStatus Process(UInt32 frames, const AudioBufferList& input, AudioBufferList& output);
@@ -25,6 +25,8 @@ class IIRFilter {
 
   /// Those that do something just now.
   UInt32 ActiveSections() const { return mActiveSections; }
+  /// Whether it would only pass on its input.
+  bool IsIdle() const { return mActiveSections == 0 && !mIsGliding; }
 
  protected:
   /// The sections go on from the sound that passed them last, whether they did something then or not.

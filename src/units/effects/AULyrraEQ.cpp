@@ -135,7 +135,7 @@ class AULyrraEQ : public AUBase {
     if (!mConverter) return kUnitError_Uninitialized;
     LoadSections();
     GoOnWith(*mFilter);
-    if (mBypass || mFilter->ActiveSections() == 0) {
+    if (mBypass || mFilter->IsIdle()) {
       return AudioConverterConvertComplexBuffer(mConverter, frames, &input, &output);
     }
     const OSStatus status = mFilter->Process(frames, input, output);
@@ -198,10 +198,7 @@ class AULyrraEQ : public AUBase {
       }
     }
     for (IIRFilter* filter : {mFilter.get(), mSameFormatFilter.get(), mMonoToStereoFilter.get()}) {
-      if (!filter) continue;
-      const bool wasIdle = filter->ActiveSections() == 0;
-      filter->Set(sections);
-      if (wasIdle) filter->Reset();  // it has not heard what passed
+      if (filter) filter->Set(sections, true);  // the engine leaves out a unit without filters
     }
   }
 
@@ -234,7 +231,7 @@ class AULyrraEQ : public AUBase {
     const AudioBufferList& input = Input(0).GetBufferList();
     LoadSections();
     GoOnWith(*filter);
-    if (filter->ActiveSections() > 0) return filter->Process(frames, input, output);
+    if (!filter->IsIdle()) return filter->Process(frames, input, output);
     Copy(input.buffers[0], output.buffers[0], frames);
     return kNoError;
   }

@@ -7,8 +7,6 @@
 #include "units/framework/APComponent.h"
 #include "utility/MediaServer.h"
 
-constexpr UInt32 kComponentFlag_ServerOnly = 0x8000;
-
 /// All components of the process. The units and codecs that come with the system are registered by the first
 /// search that could find them.
 class AudioComponentPluginMgr {

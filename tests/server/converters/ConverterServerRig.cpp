@@ -26,7 +26,7 @@ void RegisterCodecs() {
     ToyCodec::RegisterAs(software, kComponentManufacturer_Quorvel);
   }
   for (const OSType hardware : {OSType{kFormatID_AAC}, kBothFormat, kHardwareFormat}) {
-    ToyCodec::RegisterAs(hardware, SONORIX_4CC("qvhw"));
+    ToyCodec::RegisterAs(hardware, kComponentManufacturer_Hardware);
   }
 }
 

@@ -263,7 +263,7 @@ TEST_F(RemoteConverter, QueueNeedsTheGrantForItsCodecToo) {
 }
 
 TEST_F(RemoteConverter, IsMadeWhereTheListOfCodecsWantsIt) {
-  constexpr OSType kHardware = SONORIX_4CC("qvhw"), kSoftware = kComponentManufacturer_Quorvel;
+  constexpr OSType kHardware = kComponentManufacturer_Hardware, kSoftware = kComponentManufacturer_Quorvel;
   struct Case {
     OSType formatID;
     bool encodes;

@@ -4,6 +4,7 @@
 
 #include "QueueServerRig.h"
 #include "Quillon/Quillon.h"
+#include "Sonorix/AQOfflineMixer.h"
 #include "Sonorix/MixerEngine.h"
 #include "support/ToyCodec.h"
 
@@ -87,6 +88,17 @@ TEST_F(QueueServerRig, NothingCutsTheWave) {
          soon.sampleTime += 1000.0;
          soon.flags = kAudioTimeStamp_SampleTimeValid;
          return AudioQueueStart(queue, &soon);
+       },
+       kLevel},
+      {"reset", AudioQueueReset, 0},
+      {"new sound",
+       [&](AudioQueueRef queue) {
+         AudioQueueBufferRef buffer = nullptr;
+         AudioQueueAllocateBuffer(queue, 4 * 200000, &buffer);
+         auto* samples = static_cast<SInt16*>(buffer->data);
+         for (int i = 0; i < 2 * 200000; ++i) samples[i] = static_cast<SInt16>(std::min<int>(i, kLevel));
+         buffer->byteSize = buffer->capacity;
+         return AudioQueueEnqueueBuffer(queue, buffer, 0, nullptr);
        },
        kLevel},
       {"stop", [](AudioQueueRef queue) { return AudioQueueStop(queue, true); }, 0},
@@ -452,6 +464,66 @@ TEST_F(QueueServerThreads, AnswersWhileAPauseEnds) {
     EXPECT_EQ(asker.Hear(), "answered");
   }
   EXPECT_EQ(device.StepUntilReturned([&] { return resumer.Hear(); }), "plays");
+}
+
+/// Renders packets that must be decoded for it, alone or in a mixer.
+PEER(OfflineRenderer) {
+  constexpr UInt32 kFrames = 80'000;  // more than are decoded ahead
+  const AudioStreamBasicDescription format = Int16();
+  const bool isMixed = argument == "mixed";
+  PlayerQueue queue(ToyCodec::Format(44100, 2));
+  AQOfflineMixerRef mixer = nullptr;
+  if (isMixed) {
+    if (AQOfflineMixerNew(&format, nullptr, 0, &mixer) || AQOfflineMixerConnectAudioQueue(mixer, queue.ref)) return 1;
+  } else {
+    if (AudioQueueSetOfflineRenderFormat(queue.ref, &format, nullptr)) return 1;
+  }
+  const Packets packets(ToyPackets(Noise(2 * kFrames)));
+  AudioQueueBufferRef buffer = nullptr, output = nullptr;
+  if (AudioQueueAllocateBuffer(queue.ref, packets.bytes.size(), &buffer) ||
+      AudioQueueAllocateBuffer(queue.ref, 4 * kFrames, &output)) {
+    return 2;
+  }
+  std::ranges::copy(packets.bytes, static_cast<UInt8*>(buffer->data));
+  buffer->byteSize = buffer->capacity;
+  if (AudioQueueEnqueueBuffer(queue.ref, buffer, packets.descriptions.size(), packets.descriptions.data()) ||
+      AudioQueueStart(queue.ref, nullptr)) {
+    return 3;
+  }
+  puts("has started");
+  fflush(stdout);
+  getchar();
+  UInt32 frames = 0;
+  UInt8 isAtEnd = false;
+  AudioBufferList list{1, {{2, 4 * kFrames, output->data}}};
+  AudioTimeStamp time{};
+  time.flags = kAudioTimeStamp_SampleTimeValid;
+  if (isMixed ? AQOfflineMixerRender(mixer, kFrames, &frames, &list, nullptr, &isAtEnd)
+              : AudioQueueOfflineRender(queue.ref, &time, output, kFrames)) {
+    return 4;
+  }
+  puts("has rendered");
+  fflush(stdout);
+  return 0;
+}
+
+TEST_F(QueueServerRig, AnswersWhileSomebodyRendersOffline) {
+  ToyCodec::Prepare();
+  Peer asker("Asker");
+  ASSERT_EQ(asker.Hear(), "ready");
+  for (const char* way : {"alone", "mixed"}) {
+    Peer renderer("OfflineRenderer", way);
+    ASSERT_EQ(renderer.Hear(), "has started") << way;
+    ToyCodec::sWishes.worksForLong = true;
+    renderer.Tell("");
+    EXPECT_TRUE(Eventually([] { return ToyCodec::sIsWorking.load(); })) << way;
+    ToyCodec::sWishes.worksForLong = false;
+    asker.Tell("");
+    EXPECT_EQ(asker.Hear(), "answered");
+    EXPECT_TRUE(ToyCodec::sIsWorking) << way;
+    ToyCodec::sIsWorking = false;
+    EXPECT_EQ(renderer.Hear(), "has rendered");
+  }
 }
 
 TEST_F(QueueServerThreads, AnswersWhileTheQueuesOfTheDeadEnd) {

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "QueueRig.h"
+#include "utility/MediaServer.h"
 
 namespace {
 
@@ -172,6 +173,35 @@ TEST(QueueRecordingTest, TellsWhenTheApplicationIsTooSlow) {
     return !rig.keeper->RecordedBuffers().empty();
   }));
   EXPECT_THAT(rig.keeper->Changes(), testing::Contains(UInt32{kQueueProperty_ConverterError}));
+}
+
+/// The encoder for the device's new samples takes the hardware over, or cannot have it.
+TEST(QueueRecordingTest, KeepsItsHardwareEncoderWhenTheDeviceChanges) {
+  gMediaServerProcessID = getpid();  // which has the hardware
+  HvStreamBasicDescription format = ToyCodec::Format(44100, 2);
+  format.formatID = SONORIX_4CC("toyh");
+  ToyCodec::Prepare();
+  ToyCodec::RegisterAs(format.formatID, kComponentManufacturer_Hardware);
+  for (const bool isBusy : {false, true}) {
+    RecordingRig rig(format);
+    rig.Start();
+    ToyCodec::sIsBusy = isBusy;
+    rig.queue->HardwareFormatChanged(0, kHardwareChange_InputFormat);
+    rig.Call(rig.keeper->later.at(0));
+    ToyCodec::sIsBusy = false;
+    EXPECT_EQ(ToyCodec::sAcquired, isBusy ? 0 : 1);
+    if (isBusy) {
+      EXPECT_THAT(rig.keeper->Changes(), testing::Contains(UInt32{kQueueProperty_ConverterError}));
+      rig.Call([](AudioQueueObject& queue) { queue.Stop(true); });
+      rig.Start();
+    }
+    rig.AddBuffer(4 * 1000);
+    EXPECT_TRUE(Eventually([&] {
+      rig.node->Step();
+      return !rig.Bytes().empty();
+    }));
+  }
+  gMediaServerProcessID = -1;
 }
 
 TEST(QueueRecordingTest, RefusesWhatOnlyPlayersCan) {

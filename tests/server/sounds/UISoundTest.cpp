@@ -173,6 +173,38 @@ TEST_F(UISound, SilentOneKeepsTheOutputRunning) {
   EXPECT_TRUE(Heard().empty());
 }
 
+/// A device for system sounds takes over what plays on the default one, which goes on running. The next one does so,
+/// too.
+TEST_F(UISound, MovesToAnotherDeviceWithoutACut) {
+  constexpr SInt16 kLevel = 10000;
+  const auto level = [](const TestDevice& device) {
+    const Samples heard = device.Output<SInt16>();
+    return heard.empty() ? -1 : heard.back();
+  };
+  Make(Samples(2 * 1000, kLevel));
+  for (int i = 0; i < 2; ++i) {
+    for (int wait = 0; wait < 2000 && level(device) != kLevel; ++wait) {
+      Start(true);
+      device.Step(5);
+    }
+    device.ForgetOutput();
+    const TestDevice systemSounds(kSystemSoundsDeviceUID, TestDevice::Clock::kHost);
+    for (int wait = 0; wait < 5000 && level(systemSounds) != kLevel; ++wait) {
+      device.Step(1);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_LE(systemSounds.Output<SInt16>().front(), kLevel / 100);
+    EXPECT_EQ(level(systemSounds), kLevel);
+    EXPECT_EQ(level(device), 0);
+    for (const TestDevice* each : std::initializer_list<const TestDevice*>{&device, &systemSounds}) {
+      const Samples heard = each->Output<SInt16>();
+      int highest = 0;
+      for (size_t at = 2; at < heard.size(); ++at) highest = std::max(highest, std::abs(heard[at] - heard[at - 2]));
+      EXPECT_LE(highest, kLevel / 100);
+    }
+  }
+}
+
 class UISoundThreads : public UISound {};
 
 /// Several threads command a sound while its output moves from one device to another and back.

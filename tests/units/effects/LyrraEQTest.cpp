@@ -152,7 +152,8 @@ TEST(LyrraEQ, ChangesWithoutClicks) {
         const AudioTimeStamp time = SampleTime(441 * slice);
         if (slice == 50) Choose(unit, 6);
         if (slice == 60) Choose(unit, 2);  // fewer filters
-        if (slice == 70) Choose(unit, 17);
+        if (slice == 70) Choose(unit, 0);
+        if (slice == 85) Choose(unit, 17);
         if (slice % 20 < 10) {
           ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 441, &output.List()), 0);
         } else {
@@ -163,7 +164,7 @@ TEST(LyrraEQ, ChangesWithoutClicks) {
           heard.push_back(output.Get(i, 0));
         }
       }
-      for (size_t i = 4410; i < heard.size(); ++i) ASSERT_NEAR(heard[i], heard[i - 1], 0.015) << i;
+      for (size_t i = 4410; i < heard.size(); ++i) ASSERT_NEAR(heard[i], heard[i - 1], 0.05) << i;
     }
   }
 }

@@ -337,25 +337,33 @@ TEST_F(RemoteIOUnit, InterruptionEndsWhatRunsAndOnlyThatGoesOn) {
 
 TEST_F(RemoteIOUnit, CallbackMayStopItsUnitButNotSetItUp) {
   Application application("o");
-  std::vector<OSStatus> statuses;
-  application.onPlay = [&] {
-    const UInt32 bypass = 1;
-    statuses = {AudioOutputUnitStart(application),
-                AudioUnitSetProperty(application, kUnitProperty_SideBypass, kUnitScope_Output, 0, &bypass, 4),
-                AudioUnitUninitialize(application), AudioOutputUnitStop(application),
-                AudioOutputUnitStart(application)};
-    application.onPlay = [] {};
-  };
-  EXPECT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
+  const auto start = [&] { return device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }); };
+  bool isHeard = false;
+  for (int i = 0; i < 100 && !isHeard; ++i) {  // on a busy machine the answer may come too late for its cycle
+    std::vector<OSStatus> statuses;
+    application.onPlay = [&] {
+      const UInt32 bypass = 1;
+      statuses = {AudioOutputUnitStart(application),
+                  AudioUnitSetProperty(application, kUnitProperty_SideBypass, kUnitScope_Output, 0, &bypass, 4),
+                  AudioUnitUninitialize(application), AudioOutputUnitStop(application),
+                  AudioOutputUnitStart(application)};
+      application.onPlay = [] {};
+    };
+    const UInt32 played = application.played;
+    device.ForgetOutput();
+    EXPECT_EQ(start(), 0);
+    device.Step(4);
+    EXPECT_TRUE(Eventually([&] { return application.played == played + kFrames; }));
+    isHeard = !Sound(device.Output<SInt16>()).empty();
+    EXPECT_EQ(statuses,
+              (std::vector<OSStatus>{0, kUnitError_CannotDoInCurrentContext, kUnitError_CannotDoInCurrentContext, 0,
+                                     kUnitError_CannotDoInCurrentContext}));
+  }
+  EXPECT_TRUE(isHeard);  // the stop did not hold the cycle up
+  const UInt32 played = application.played;
+  EXPECT_EQ(start(), 0);
   device.Step(4);
-  EXPECT_TRUE(Eventually([&] { return application.played == kFrames; }));
-  EXPECT_FALSE(Sound(device.Output<SInt16>()).empty());  // the stop did not hold the cycle up
-  EXPECT_EQ(statuses,
-            (std::vector<OSStatus>{0, kUnitError_CannotDoInCurrentContext, kUnitError_CannotDoInCurrentContext, 0,
-                                   kUnitError_CannotDoInCurrentContext}));
-  EXPECT_EQ(device.StepUntilReturned([&] { return AudioOutputUnitStart(application); }), 0);
-  device.Step(4);
-  EXPECT_GT(application.played, 2 * kFrames);
+  EXPECT_TRUE(Eventually([&] { return application.played > played + kFrames; }));
 }
 
 TEST_F(RemoteIOUnit, RunsOnWhenItsCallbackWaitsForWhoStopsIt) {

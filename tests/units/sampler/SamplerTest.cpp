@@ -151,6 +151,23 @@ TEST_F(SamplerTest, PitchFollowsTheWheelAndTunings) {
   }
 }
 
+TEST_F(SamplerTest, OneChannelHasTheSoundOfBothSides) {
+  const Unit mono = Open();
+  auto format = mono.Get<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, kUnitScope_Output);
+  format.channelsPerFrame = 1;
+  ASSERT_EQ(mono.Set(kUnitProperty_StreamFormat, format, kUnitScope_Output), 0);
+  ASSERT_EQ(AudioUnitInitialize(mono), 0);
+  Samples samples(1, 512);
+  for (const UInt32 pan : {0, 64, 127}) {
+    EXPECT_EQ(MusicDeviceMIDIEvent(mono, 0xB0, 10, pan, 0), 0);
+    EXPECT_EQ(MusicDeviceMIDIEvent(mono, 0x90, 69, 127, 0), 0);
+    const AudioTimeStamp time = SampleTime(0);
+    EXPECT_EQ(AudioUnitRender(mono, nullptr, &time, 0, 512, &samples.Prepare()), 0);
+    EXPECT_NEAR(Peak(samples[0]), kFullLevel, 0.005 * kFullLevel) << pan;
+    EXPECT_EQ(AudioUnitReset(mono, kUnitScope_Global, 0), 0);
+  }
+}
+
 TEST_F(SamplerTest, ABankNoteFadesAfterItsKey) {
   const TemporaryFolder folder;
   const QLRef url = QLRef::Adopt(QLURLCreateWithFilePath(WriteSineBank(folder).c_str(), false));

@@ -194,7 +194,11 @@ bool MP4Parser_PacketProvider::GetPacketTableInfo(AudioFilePacketTableInfo& info
   if (movieTimeScale != 0 && mGaplessEdit->segmentDuration != 0) {
     const Float64 editFrames =
         static_cast<Float64>(mGaplessEdit->segmentDuration) * mDescription.format.sampleRate / movieTimeScale;
-    const UInt64 edited = std::min(SaturateTo<UInt64>(editFrames), validFrames);
+    UInt64 edited = std::min(SaturateTo<UInt64>(editFrames), validFrames);
+    // Milliseconds are too coarse, but where the last packet is told to be short, the track says exactly where it ends.
+    const Float64 unit = mDescription.format.sampleRate / movieTimeScale;
+    const UInt64 timed = mTimedFrames < totalFrames ? mTimedFrames - std::min(priming, mTimedFrames) : 0;
+    if (timed > edited && static_cast<Float64>(timed - edited) < unit) edited = timed;
     remainder = validFrames - edited;
     validFrames = edited;
   }

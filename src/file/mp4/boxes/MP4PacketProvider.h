@@ -64,6 +64,6 @@ class MP4Parser_PacketProvider {
   MP4SampleDescription mDescription;
   MP4PacketIndex mPackets;
   UInt32 mConstantPacketSize = 0;
-  UInt64 mTimedFrames = 0;  // for formats whose packets differ in length
+  UInt64 mTimedFrames = 0;  // as the times of the packets say
   std::optional<MP4EditListBox> mGaplessEdit;
 };

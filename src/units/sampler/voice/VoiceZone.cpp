@@ -11,6 +11,11 @@ namespace {
 constexpr UInt32 kMovingFilterFrames = 64;
 constexpr Float32 kShortestNotesASecond = 100;
 
+/// Of a sound that is as loud wherever it is.
+Float32 GainInTheMiddle(const Float32 (&sides)[2]) {
+  return std::sqrt((sides[0] * sides[0] + sides[1] * sides[1]) / 2);
+}
+
 }  // namespace
 
 bool VoiceZone::Start(ZoneState& zone, const VoicePool& pool, const VoiceStart& start) {
@@ -200,13 +205,19 @@ bool VoiceZone::Render(const AudioBufferList& output, UInt32 first, UInt32 frame
   if (mIsFiltered) {
     for (UInt32 i = 0; i < channels; ++i) mFilter.Process(samples[i], count, i);
   }
+  const auto mix = [&](const Float32* from, Float32 start, Float32 end, UInt32 buffer) {
+    auto* const sum = static_cast<Float32*>(output.buffers[buffer].data) + first;
+    SampleLoops::Get().mix(from, count, start, (end - start) / static_cast<Float32>(frames), sum);
+  };
   const bool isStereo = output.numberBuffers > 1;
-  for (UInt32 side = 0; side < 2; ++side) {
-    const Float32 start = std::exchange(mGains[side], mFixedGain * mAmplifier.Gain(side));
-    const Float32 slope = (mGains[side] - start) / static_cast<Float32>(frames);
-    if (side > 0 && !isStereo && channels == 1) break;
-    auto* const sum = static_cast<Float32*>(output.buffers[isStereo ? side : 0].data) + first;
-    SampleLoops::Get().mix(samples[side % channels], count, start, slope, sum);
+  const Float32 before[] = {mGains[0], mGains[1]};
+  for (UInt32 side = 0; side < 2; ++side) mGains[side] = mFixedGain * mAmplifier.Gain(side);
+  if (!isStereo && channels == 1) {
+    mix(samples[0], GainInTheMiddle(before), GainInTheMiddle(mGains), 0);
+  } else {
+    for (UInt32 side = 0; side < 2; ++side) {
+      mix(samples[side % channels], before[side], mGains[side], isStereo ? side : 0);
+    }
   }
   return count == frames;
 }
