@@ -7,6 +7,8 @@ set(SONORIX_APART
   src/units/effects
   src/units/mixing
   src/units/players
+  # Programs that link the shared library take only those of its files that can do without the objects.
+  tests/support
   # Each file names its helpers as fits what it tests.
   tests/AudioConverter
   tests/codecs
