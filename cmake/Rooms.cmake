@@ -7,8 +7,6 @@ set(SONORIX_APART
   src/units/effects
   src/units/mixing
   src/units/players
-  # Programs that link the shared library take only those of its files that can do without the objects.
-  tests/support
   # Each file names its helpers as fits what it tests.
   tests/AudioConverter
   tests/codecs
@@ -24,7 +22,9 @@ set(SONORIX_APART
   tests/units/mixing
   tests/units/players
   tests/units/sampler
-  tests/units/sampler/banks)
+  tests/units/sampler/banks
+  # A test program takes from it only what it asks for.
+  tests/support)
 
 function(sonorix_bundle target folder)
   if(folder IN_LIST SONORIX_APART)
