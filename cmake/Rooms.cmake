@@ -50,7 +50,9 @@ function(sonorix_rooms out)
       target_sources(${room} PRIVATE ${PROJECT_SOURCE_DIR}/${source})
       file(STRINGS ${PROJECT_SOURCE_DIR}/${source} targets REGEX "foreach_target")
       if(targets)  # it is compiled for each kind of processor, and includes itself for that
-        set_source_files_properties(${PROJECT_SOURCE_DIR}/${source} PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
+        # Two kinds gain next to nothing over their neighbours, and would take a sixth of the time.
+        set_source_files_properties(${PROJECT_SOURCE_DIR}/${source} PROPERTIES
+          SKIP_UNITY_BUILD_INCLUSION ON COMPILE_DEFINITIONS "HWY_DISABLED_TARGETS=(HWY_AVX3_DL|HWY_SSSE3)")
       endif()
     endforeach()
   endforeach()
