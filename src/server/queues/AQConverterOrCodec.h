@@ -10,6 +10,9 @@ enum AQCodecRequest : UInt32 {
   kCodecRequest_DigitalPassThrough = 0x21646420  // '!dd ', UInt32
 };
 
+/// Of an input procedure that has nothing now. More may come.
+inline constexpr OSStatus kNoInputNow = 3;
+
 /// What decodes or encodes for a queue.
 class AQConverterOrCodec {
  public:

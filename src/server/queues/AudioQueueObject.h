@@ -214,6 +214,7 @@ class AudioQueueObject : public AQIONodeClient, public std::enable_shared_from_t
   /// Adds what stops the queue in its turn.
   virtual void EnqueueStop();
   virtual StopState StopNow();
+  /// Gives everything back, and forgets what was made of it.
   virtual void Empty();
   /// Where it plays, or what would play without a device.
   virtual std::shared_ptr<AQIONode> FindNode();

@@ -7,6 +7,7 @@
 #include "server/common/MutedProcesses.h"
 #include "server/engine/AQIONodeManager.h"
 #include "server/queues/IONodeFinder.h"
+#include "utility/HvHostTimeBase.h"
 #include "utility/XLog.h"
 
 namespace {

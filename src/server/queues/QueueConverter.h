@@ -37,12 +37,10 @@ class QueueConverter {
   OSType preferredManufacturer = 0;
   DecodeAhead decodeAhead;
 
+  const UInt32 cookieProperty;  // as the codec names it
+
   /// Before the node asks for formats. Throws when the wishes exclude all codecs.
   void ChooseCodec() { ChooseCodec(mCodecType); }
-
-  /// Of the codec.
-  const UInt32 cookieProperty;
-
   /// Makes the codec if it is not there yet. Throws when there is none.
   void Open();
   /// Forgets the codec, and everything that came of it. With the converter thread out.
@@ -88,9 +86,6 @@ class QueueConverter {
   void AbandonDecoding();
 
  protected:
-  /// What an input procedure answers that has nothing now; more may come.
-  static constexpr OSStatus kNoInputNow = 3;
-
   /// Makes everything for the formats of the queue and the node.
   virtual void Build() = 0;
   void ChooseCodec(OSType type);
