@@ -22,7 +22,9 @@ set(SONORIX_APART
   tests/units/mixing
   tests/units/players
   tests/units/sampler
-  tests/units/sampler/banks)
+  tests/units/sampler/banks
+  # A test program takes from it only what it asks for.
+  tests/support)
 
 function(sonorix_bundle target folder)
   if(folder IN_LIST SONORIX_APART)
@@ -48,7 +50,9 @@ function(sonorix_rooms out)
       target_sources(${room} PRIVATE ${PROJECT_SOURCE_DIR}/${source})
       file(STRINGS ${PROJECT_SOURCE_DIR}/${source} targets REGEX "foreach_target")
       if(targets)  # it is compiled for each kind of processor, and includes itself for that
-        set_source_files_properties(${PROJECT_SOURCE_DIR}/${source} PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
+        # Two kinds gain next to nothing over their neighbours, and would take a sixth of the time.
+        set_source_files_properties(${PROJECT_SOURCE_DIR}/${source} PROPERTIES
+          SKIP_UNITY_BUILD_INCLUSION ON COMPILE_DEFINITIONS "HWY_DISABLED_TARGETS=(HWY_AVX3_DL|HWY_SSSE3)")
       endif()
     endforeach()
   endforeach()

@@ -133,7 +133,7 @@ class AULyrraEQ : public AUBase {
   OSStatus ProcessBufferLists(UInt32& ioActionFlags, const AudioBufferList& input, AudioBufferList& output,
                               UInt32 frames) override {
     if (!mConverter) return kUnitError_Uninitialized;
-    LoadSections();
+    LoadSections(false);
     GoOnWith(*mFilter);
     if (mBypass || mFilter->IsIdle()) {
       return AudioConverterConvertComplexBuffer(mConverter, frames, &input, &output);
@@ -180,8 +180,9 @@ class AULyrraEQ : public AUBase {
   }
 
  private:
-  /// Changes reach the filters here, on the render thread.
-  void LoadSections() {
+  /// Changes reach the filters here, on the render thread. The first sound has them from its start, unless it is
+  /// under way elsewhere.
+  void LoadSections(bool isUnderWay) {
     const UInt32 changes = ParameterChanges();
     if (std::exchange(mSeenChanges, changes) == changes) return;
     const Float64 sampleRate = Input(0).GetStreamFormat().sampleRate;
@@ -198,7 +199,7 @@ class AULyrraEQ : public AUBase {
       }
     }
     for (IIRFilter* filter : {mFilter.get(), mSameFormatFilter.get(), mMonoToStereoFilter.get()}) {
-      if (filter) filter->Set(sections, true);  // the engine leaves out a unit without filters
+      if (filter) filter->Set(sections, isUnderWay);
     }
   }
 
@@ -229,7 +230,7 @@ class AULyrraEQ : public AUBase {
     UInt32 flags = 0;
     if (const OSStatus status = Input(0).PullWholeInput(flags, timeStamp, frames)) return status;
     const AudioBufferList& input = Input(0).GetBufferList();
-    LoadSections();
+    LoadSections(true);  // the engine leaves out a unit without filters, while its sound goes on
     GoOnWith(*filter);
     if (!filter->IsIdle()) return filter->Process(frames, input, output);
     Copy(input.buffers[0], output.buffers[0], frames);

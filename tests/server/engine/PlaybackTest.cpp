@@ -131,7 +131,7 @@ TEST(Playback, NobodyHearsSamplesThatAreNoNumbers) {
     Player good(constant, floats);
     stage.node.AddIOClient(bad);
     stage.node.AddIOClient(good);
-    ASSERT_EQ(stage.Start(bad), 0);
+    ASSERT_EQ(stage.Start(bad, true), 0);
     stage.device.Step(40);
     ASSERT_EQ(stage.Start(good), 0);
     stage.device.Step(10);
@@ -157,7 +157,7 @@ TEST(Playback, SurroundSoundUsesTheChannelsWithLoudspeakers) {
   for (const UInt32 channels : {6u, 2u}) {
     Player player(level, PCM(44100, PCM::kFixed824, channels, channels == 2));
     ASSERT_EQ(stage.node.AddIOClient(player), 0);
-    ASSERT_EQ(stage.Start(player), 0);
+    ASSERT_EQ(stage.Start(player, true), 0);
     stage.device.Step(20);
     stage.device.ForgetOutput();
     stage.device.Step();

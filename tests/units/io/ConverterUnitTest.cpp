@@ -236,6 +236,7 @@ TEST(ConverterUnit, CannotFeedItself) {
 
 TEST(GenericOutput, TellsWhetherItRuns) {
   static std::vector<UInt32> sStates;
+  sStates.clear();
   {
     const Unit unit = OpenSystemUnit(kComponentType_OutputUnit, kUnitSubtype_GenericOutput);
     const AudioUnitPropertyListener note = [](void*, AudioUnit output, UInt32 id, UInt32, UInt32) {

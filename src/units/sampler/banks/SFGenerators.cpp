@@ -27,8 +27,6 @@ SInt16 Intersection(SInt16 zoneAmount, SInt16 presetAmount) {
   return range.Amount();
 }
 
-SInt16 Sum(SInt16 a, SInt16 b) { return static_cast<SInt16>(std::clamp(a + b, -32768, 32767)); }
-
 SInt32 Whole(SInt16 value) { return value * 65536; }
 SInt32 Tenth(SInt16 value) { return static_cast<SInt32>(SInt64{value} * 65536 / 10); }
 SInt32 Plain(SInt16 value) { return value; }
@@ -137,7 +135,7 @@ void SFGenerators::SumValueFrom(UInt16 generator, const SFGenerators& preset) {
     case kSF_RootKey:
       return Force(generator, preset[generator]);
     default:
-      return Force(generator, Sum(mValues[generator], preset[generator]));
+      return Force(generator, static_cast<SInt16>(mValues[generator] + preset[generator]));
   }
 }
 
@@ -145,7 +143,7 @@ void SFZone::ParseGenerator(UInt16 generator, SInt16 value) {
   constexpr SInt16 kLoop = 1, kLoopUntilRelease = 3;
   Articulations& articulations = region.articulations;
   const auto* found = std::ranges::find(kTranslations, generator, &Translation::generator);
-  if (found != std::end(kTranslations)) {
+  if (found != std::end(kTranslations) && !articulations.IsSet(found->slot)) {
     articulations.SetParameterValue(found->slot, found->convert(value));
   }
   switch (generator) {

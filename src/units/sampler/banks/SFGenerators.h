@@ -63,7 +63,7 @@ class SFGenerators {
 
 /// A region while its generators are read.
 struct SFZone {
-  /// Writes a generator into the region.
+  /// Writes a generator into the region. An articulation keeps its first value.
   void ParseGenerator(UInt16 generator, SInt16 value);
 
   SFGenerators generators;
