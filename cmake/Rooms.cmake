@@ -23,6 +23,9 @@ set(SONORIX_APART
   tests/units/players
   tests/units/sampler
   tests/units/sampler/banks
+  # The codec library takes from them only what it asks for: more would need the framework's inside.
+  src/bitstreams
+  src/utility
   # A test program takes from it only what it asks for.
   tests/support)
 
