@@ -295,7 +295,12 @@ void ReadDamagedCopies(const std::string& goodFile, int count) {
     EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
     EXPECT_TRUE(std::ranges::equal(ReadWholeFile(path), damaged));
   });
-  EXPECT_LT(memoryInUse() - memoryBefore, 300) << "megabytes";
+#ifdef __SANITIZE_ADDRESS__
+  constexpr int kQuarantine = 256;  // of memory that is free already
+#else
+  constexpr int kQuarantine = 0;
+#endif
+  EXPECT_LT(memoryInUse() - memoryBefore, 300 + kQuarantine) << "megabytes";
 }
 
 OSStatus SetMarkers(AudioFileID file, const std::vector<Marker>& markers) {
