@@ -26,9 +26,9 @@ bool CanConvert(bool encodes, UInt32 formatID) {
 
 HvStreamBasicDescription AudioQueueObject::CheckFormat(bool isInput, const HvStreamBasicDescription& format) {
   HvStreamBasicDescription::CommonPCMFormat samples;
-  const bool isPlayable =
-      isInput || !format.IsPCM() || (format.IdentifyCommonPCMFormat(samples) && format.NumberBuffers() == 1);
-  if (!isPlayable) Throw(kQueueError_FormatNotSupported);
+  const bool isPlayable = isInput || !format.IsPCM() || format.IdentifyCommonPCMFormat(samples);
+  const bool needsSeveralBuffers = format.IsPCM() && format.NumberBuffers() > 1;
+  if (!isPlayable || needsSeveralBuffers) Throw(kQueueError_FormatNotSupported);
   return CheckClientFormat(
       format, {.refusal = kQueueError_FormatNotSupported, .rateMayBeOpen = !isInput, .samplesMayBeOpen = isInput});
 }

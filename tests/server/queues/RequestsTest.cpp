@@ -118,6 +118,17 @@ TEST_F(QueueServerRig, LimitsWhatAProcessCanMakeItHold) {
   EXPECT_EQ(RawClient().NewQueue(queue), 0);
 }
 
+TEST_F(QueueServerRig, RefusesSoundThatAQueuesBufferCannotHold) {
+  const HvStreamBasicDescription apart(44100, HvStreamBasicDescription::kFloat32, 2, false);
+  AudioQueueRef queue = nullptr;
+  EXPECT_EQ(AudioQueueNewOutput(
+                &apart, [](void*, AudioQueueRef, AudioQueueBufferRef) {}, nullptr, nullptr, nullptr, 0, &queue),
+            kQueueError_FormatNotSupported);
+  const AudioQueueInputCallback ignore = [](void*, AudioQueueRef, AudioQueueBufferRef, const AudioTimeStamp*, UInt32,
+                                            const AudioStreamPacketDescription*) {};
+  EXPECT_EQ(AudioQueueNewInput(&apart, ignore, nullptr, nullptr, nullptr, 0, &queue), kQueueError_FormatNotSupported);
+}
+
 /// A failure costs the client nothing that he had.
 TEST_F(QueueServerRig, GoesOnTellingAClientWhoseNextQueueFails) {
   PlayerQueue queue;
