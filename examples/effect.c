@@ -186,7 +186,6 @@ int main(int argc, char** argv) {
                               0),
         "set the strength");
   Check(AUGraphInitialize(graph), "initialize the graph");
-  Check(AUGraphStart(graph), "start the graph");
 
   Float32 samples[kFramesAtOnce * kChannels];
   AudioTimeStamp time = {0};
@@ -196,7 +195,6 @@ int main(int argc, char** argv) {
     Check(AudioUnitRender(last, NULL, &time, 0, kFramesAtOnce, &list), "render");
     Check(ExtAudioFileWrite(output, kFramesAtOnce, &list), "write");
   }
-  Check(AUGraphStop(graph), "stop the graph");
   Check(DisposeAUGraph(graph), "dispose of the graph");
   Check(ExtAudioFileDispose(output), "finish the output");
   Check(ExtAudioFileDispose(input), "close the input");

@@ -267,7 +267,9 @@ SONORIX_EXPORT OSStatus MusicPlayerGetSequence(MusicPlayer player, MusicSequence
 
 /* Makes ready what takes time, so that the start is quick. */
 SONORIX_EXPORT OSStatus MusicPlayerPreroll(MusicPlayer player);
-/* Starts the graph, if tracks go there, and waits until it renders, for a second at most. */
+/* Starts the graph, if tracks go there, and waits until it renders, for a second at most: then it gives
+   kMusicError_Playing. So another thread renders a generic output unit meanwhile, to have a file of the music for
+   example, and MusicPlayerSetTime goes back to the beginning afterwards. */
 SONORIX_EXPORT OSStatus MusicPlayerStart(MusicPlayer player);
 /* The next start goes on from there. */
 SONORIX_EXPORT OSStatus MusicPlayerStop(MusicPlayer player);
