@@ -69,14 +69,20 @@ enum {
   kQueueProperty_DecodeMaximumFrames = 0x646D6663,  /* 'dmfc', UInt32: decoded at once; stopped */
   kQueueProperty_EnableTimePitch = 0x715F7470,      /* 'q_tp', UInt32: stopped */
   kQueueProperty_EnableEqualizer = 0x715F6571,      /* 'q_eq', UInt32: stopped */
-  kQueueProperty_TimePitchAlgorithm = 0x71747061,   /* 'qtpa', UInt32: stopped */
+  kQueueProperty_TimePitchAlgorithm = 0x71747061,   /* 'qtpa', UInt32: kTimePitchAlgorithm_...; stopped */
   kQueueProperty_TimePitchBypass = 0x71747062,      /* 'qtpb', UInt32: always */
   kQueueProperty_TimeCompressionRange = 0x74637267, /* 'tcrg', AudioValueRange */
   kQueueProperty_AcquireResources = 0x71616371,     /* 'qacq', UInt32: take the device and codec before the start */
   kQueueProperty_HardwareBitDepth = 0x716D6572,     /* 'qmer', UInt32: always */
   kQueueProperty_FlushDone = 0x666C7368,            /* 'flsh': for listeners only */
-  kQueueProperty_SampleRateConverter = 0x73726361,  /* 'srca', UInt32: kSampleRateConverter_...; always */
+  kQueueProperty_SampleRateConverter = 0x73726361,  /* 'srca', UInt32: 'line', 'norm' or 'bats', the best; always */
   kQueueProperty_SampleRateQuality = 0x73726371     /* 'srcq', UInt32: 0 to 127; always */
+};
+
+/* How time-pitch plays faster or slower at the same pitch. */
+enum {
+  kTimePitchAlgorithm_LowQuality = 0x6C717A6C, /* 'lqzl': seven speeds, with little work; so it is at first */
+  kTimePitchAlgorithm_TimeDomain = 0x7469646F  /* 'tido': any speed, and the better sound */
 };
 
 /* Which codecs a queue may use where there are several. */
@@ -91,7 +97,7 @@ enum {
 enum {
   kQueueParameter_Volume = 1,         /* linear */
   kQueueParameter_PlayRate = 2,       /* with time-pitch enabled */
-  kQueueParameter_Pitch = 3,          /* cents, with time-pitch enabled */
+  kQueueParameter_Pitch = 3,          /* changes nothing: time-pitch keeps the pitch */
   kQueueParameter_VolumeRampTime = 4, /* seconds that a change of the volume takes */
   kQueueParameter_FadeVolume = 5,     /* of the system */
   kQueueParameter_FadeRampTime = 6,

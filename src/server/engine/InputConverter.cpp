@@ -12,7 +12,7 @@ namespace {
 constexpr UInt32 kSpareFrames = 16;
 constexpr OSStatus kNoMoreThisCycle = 1;
 constexpr SInt32 kHighestQuality = 127;
-constexpr UInt32 kRateAlgorithmProperty = FourCC("srca");  // kSampleRateConverter_...
+constexpr UInt32 kRateAlgorithmProperty = FourCC("srca");
 
 }  // namespace
 

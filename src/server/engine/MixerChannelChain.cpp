@@ -10,9 +10,6 @@
 
 namespace {
 
-constexpr UInt32 kAlgorithm_LowQuality = FourCC("lqzl");
-constexpr UInt32 kAlgorithm_TimeDomain = FourCC("tido");
-
 constexpr SInt32 kEQPreset_Disabled = 0;
 constexpr SInt32 kEQPreset_Flat = 8;
 
@@ -60,10 +57,10 @@ OSStatus MixerChannel::OpenProcessor(EProcessorID processor) {
     mEQPreset = kEQPreset_Disabled;
   } else {
     const UInt32 algorithm = mTimePitchAlgorithm;
-    if (algorithm != 0 && algorithm != kAlgorithm_LowQuality && algorithm != kAlgorithm_TimeDomain) {
+    if (algorithm != 0 && algorithm != kTimePitchAlgorithm_LowQuality && algorithm != kTimePitchAlgorithm_TimeDomain) {
       return kQueueError_ProcessorNotSupported;
     }
-    const bool isTimeDomain = algorithm == kAlgorithm_TimeDomain;
+    const bool isTimeDomain = algorithm == kTimePitchAlgorithm_TimeDomain;
     status = mTimePitch.Open(kComponentType_FormatConverterUnit,
                              isTimeDomain ? kUnitSubtype_OverlapAddTime : kUnitSubtype_SimpleTime);
     mPlaybackRate = 1;
