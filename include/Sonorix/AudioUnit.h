@@ -262,8 +262,8 @@ enum {
 
 /* A part of an audio file that a file player plays. The player copies the record.
 
-   Whoever renders faster than real time can overtake the reading, and what is late stays silent. So set
-   kUnitProperty_FramesReadAhead before each render, to the end of that render on the player's timeline. */
+   A render faster than real time waits for what is not read yet, half a second at most. On a real-time thread it does
+   not wait, and what is late stays silent. */
 typedef struct ScheduledAudioFileRegion {
   AudioTimeStamp timeStamp; /* the sample time on the player's own timeline, not before that of the region before */
   /* Called when the region was read to its end: the next one can be scheduled then. Called again after its last sound

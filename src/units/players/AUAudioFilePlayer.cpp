@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <thread>
 
 #include "platform/Saturate.h"
+#include "platform/threads/Thread.h"
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"
 #include "units/players/AFPReadThread.h"
@@ -255,6 +257,7 @@ void AUAudioFilePlayer::QueueRegion(ScheduledAudioFileRegion region) {
     }
     mRegions.emplace_back(*file, region.timeStamp, region);
   }
+  ++mRequests;
   mReadThread->Notify();
 }
 
@@ -300,13 +303,16 @@ bool AUAudioFilePlayer::CanReadAhead() {
 }
 
 bool AUAudioFilePlayer::ReadAhead(std::optional<FileRegionReport>& outReport) {
+  const UInt32 requests = mRequests;
   outReport = TakeFinishedRegion();
   if (outReport) return true;
   Region* const region = FindUnreadRegion();
-  if (!region) return false;
-  const UInt32 wanted = std::min(region->framesLeft, kLargeSliceFrames);
-  Slice* const slice = FindIdleSlice(wanted);
-  if (!slice) return false;
+  const UInt32 wanted = region ? std::min(region->framesLeft, kLargeSliceFrames) : 0;
+  Slice* const slice = region ? FindIdleSlice(wanted) : nullptr;
+  if (!slice) {
+    mAnsweredRequests = requests;
+    return false;
+  }
 
   // What comes too late is not read. One frame tells whether there is anything left.
   Float64& time = region->request.timeStamp.sampleTime;
@@ -342,7 +348,22 @@ void AUAudioFilePlayer::SlicePlayed(Slice& slice) {
   if (wasMissed || slice.flags & kScheduledSlice_BegunLate) region.Fail(kFilePlayerError_ReadTooLate);
   slice.isIdle = true;
   --region.slices;  // the region may be gone now
+  ++mRequests;
   if (mReadThread) mReadThread->Notify();
+}
+
+// Rendering
+
+OSStatus AUAudioFilePlayer::Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) {
+  if (const Float64 start = ExpectedPlayTime(timeStamp); start >= 0 && !IsRealTimeThread()) AwaitReader(start + frames);
+  return AUScheduledSoundPlayer::Render(ioActionFlags, timeStamp, frames);
+}
+
+/// For renders that nobody hears live, which may be faster than the read thread: half a second at most.
+void AUAudioFilePlayer::AwaitReader(Float64 end) {
+  for (int tries = 0; tries < 500 && mReadEnd < end && mAnsweredRequests != mRequests; ++tries) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
 }
 
 // State

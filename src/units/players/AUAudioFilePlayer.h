@@ -31,6 +31,8 @@ class AUAudioFilePlayer final : public AUScheduledSoundPlayer {
   /// Completions are called for all regions that are left.
   void Reset(UInt32 scope, UInt32 element) override;
 
+  OSStatus Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) override;
+
   void SetProperty(UInt32 id, UInt32 scope, UInt32 element, const void* value, UInt32 size) override;
   QLPropertyListRef SaveState() override;
   void RestoreState(QLPropertyListRef state) override;
@@ -61,6 +63,8 @@ class AUAudioFilePlayer final : public AUScheduledSoundPlayer {
   QLRef GetPersistentState() { return mPersistentState.Get(); }
   void SetPersistentState(QLTypeRef state) { mPersistentState.Set(QLRef::Retain(state)); }
 
+  void AwaitReader(Float64 end);
+
   PropertyInfo DescribeNotice() const { return {0, false}; }
 
   void StopReading();
@@ -83,4 +87,6 @@ class AUAudioFilePlayer final : public AUScheduledSoundPlayer {
   std::list<Region> mRegions;            // by their times
   std::list<Slice> mSlices;              // the small ones first
   std::atomic<Float64> mReadEnd{0};      // up to which the timeline has slices
+  // Regions and idle slices that came for the read thread, and as many of them as it knew when it had nothing to do.
+  std::atomic<UInt32> mRequests{0}, mAnsweredRequests{0};
 };

@@ -152,6 +152,16 @@ bool AUScheduledSoundPlayer::FindStart(const Start& start, const AudioTimeStamp&
   return true;
 }
 
+Float64 AUScheduledSoundPlayer::ExpectedPlayTime(const AudioTimeStamp& timeStamp) {
+  const Start* start = mHasStart ? mStart.ForRender() : nullptr;
+  if (!start) return -1;
+  Float64 sampleTime = start->sampleTime;
+  if (sampleTime < 0 && start->timeStamp.flags & kAudioTimeStamp_SampleTimeValid) {
+    sampleTime = start->timeStamp.sampleTime;
+  }
+  return sampleTime < 0 ? 0 : std::max(timeStamp.sampleTime - sampleTime, 0.0);
+}
+
 OSStatus AUScheduledSoundPlayer::Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) {
   const auto output = Buffers(Output(0).GetBufferList());
   UInt32 written = 0;

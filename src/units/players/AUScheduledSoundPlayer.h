@@ -26,6 +26,9 @@ class AUScheduledSoundPlayer : public AUBase {
   void ScheduleSlice(ScheduledAudioSlice& slice);
   /// Where the last render began on the timeline; -1 while it has no start.
   Float64 PlayTime() const;
+  /// Where a render at that time will begin on the timeline, as far as that is known before; -1 without a start. For
+  /// the render.
+  Float64 ExpectedPlayTime(const AudioTimeStamp& timeStamp);
 
  private:
   /// Where the timeline begins. It gets its sample time when a render reaches it.

@@ -200,7 +200,25 @@ TEST(AudioFilePlayer, TellsWhatBecameOfRegions) {
   }
 }
 
-/// Renders without waiting for the read thread, which is kept busy meanwhile.
+/// Short loops take all slices in no time.
+TEST(AudioFilePlayer, WaitsForTheFileWhereNobodyHearsItLive) {
+  constexpr UInt32 kLoop = 4410, kLoops = 100, kSlice = 441;
+  const NoiseFile file(2 * kLoop);
+  const Channels expected = ReadFile(file, 2, 44100, kLoop, kLoop);
+  Reports reports;
+  const Unit unit = OpenFilePlayer({file});
+  ASSERT_EQ(Schedule(unit, reports.Region(file, 0, kLoop, kLoop, kLoops - 1)), 0);
+  Start(unit);
+  Samples samples(2, kSlice);
+  for (UInt32 time = 0; time < kLoops * kLoop; time += kSlice) {
+    const AudioTimeStamp stamp = SampleTime(time);
+    ASSERT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, kSlice, &samples.Prepare()), 0);
+    ASSERT_TRUE(std::equal(samples[1].begin(), samples[1].end(), expected[1].begin() + time % kLoop)) << time;
+  }
+  EXPECT_THAT(reports.Wait(1), ElementsAre(0));
+}
+
+/// The read thread is kept busy longer than renders wait.
 TEST(AudioFilePlayer, TellsOfLateRegionsOnly) {
   constexpr UInt32 kAllLargeSlices = 3 * 32768;
   const NoiseFile exact(kAllLargeSlices), longer(kAllLargeSlices + 1);
