@@ -7,22 +7,6 @@ set(SONORIX_APART
   src/units/effects
   src/units/mixing
   src/units/players
-  # Each file names its helpers as fits what it tests.
-  tests/AudioConverter
-  tests/codecs
-  tests/file
-  tests/file/formats
-  tests/music
-  tests/platform/hardware
-  tests/platform/runtime
-  tests/server/engine
-  tests/server/queues
-  tests/units/effects
-  tests/units/io
-  tests/units/mixing
-  tests/units/players
-  tests/units/sampler
-  tests/units/sampler/banks
   # The codec library takes from them only what it asks for: more would need the framework's inside.
   src/bitstreams
   src/utility

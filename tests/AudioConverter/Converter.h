@@ -13,6 +13,12 @@
 using Format = HvStreamBasicDescription;
 using Bytes = std::vector<UInt8>;
 
+inline const Format kInt16Mono(44100, Format::kInt16, 1, true);
+inline const Format kInt16Stereo(44100, Format::kInt16, 2, true);
+inline const Format kFloatMono(44100, Format::kFloat32, 1, true);
+inline const Format kFloatStereo(44100, Format::kFloat32, 2, true);
+inline const Format kSplitFloatStereo(44100, Format::kFloat32, 2, false);
+
 /// The bytes of a stream, one run for each buffer that its format has.
 struct Audio {
   explicit Audio(const Format& audioFormat, UInt32 frameCount = 0)

@@ -5,9 +5,6 @@
 
 namespace {
 
-const Format kInt16Stereo(44100, Format::kInt16, 2, true);
-const Format kSplitFloatStereo(44100, Format::kFloat32, 2, false);
-
 TEST(AudioConverterNew, ChecksTheFormats) {
   struct Case {
     const char* name;

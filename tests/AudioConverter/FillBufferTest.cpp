@@ -8,10 +8,6 @@
 
 namespace {
 
-const Format kInt16Stereo(44100, Format::kInt16, 2, true);
-const Format kFloatStereo(44100, Format::kFloat32, 2, true);
-const Format kSplitFloatStereo(44100, Format::kFloat32, 2, false);
-
 Audio Noise(const Format& format, UInt32 frames) {
   Audio audio(format, frames);
   UInt32 state = 1;

@@ -6,11 +6,6 @@
 
 namespace {
 
-const Format kInt16Stereo(44100, Format::kInt16, 2, true);
-const Format kInt16Mono(44100, Format::kInt16, 1, true);
-const Format kFloatStereo(44100, Format::kFloat32, 2, true);
-const Format kFloatMono(44100, Format::kFloat32, 1, true);
-
 template <class Value>
 std::pair<OSStatus, Value> Get(AudioConverterRef converter, UInt32 propertyID, Value value = {}) {
   UInt32 size = sizeof value;

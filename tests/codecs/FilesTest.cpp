@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr UInt32 kFrames = 30000;
+constexpr UInt32 kFramesInFile = 30000;
 using Samples = std::vector<Float32>;
 
 Float32 LargestDifference(const Float32* left, const Float32* right, size_t samples) {
@@ -84,7 +84,7 @@ TEST(CompressedFiles, SoundAsInOtherPrograms) {
        }) {
     SCOPED_TRACE(test.name);
     const TemporaryFolder folder;
-    WriteTones(folder / "in.wav", kFrames, 44100, 2);
+    WriteTones(folder / "in.wav", kFramesInFile, 44100, 2);
     const std::string path = folder / test.name;
     RunTool("cd " + folder.Path().string() + " && " + test.command + test.name);
     if (std::strcmp(test.name, "layered.m4a") == 0) Replace(path, kNoLayer, kLayerAt44100);
@@ -95,7 +95,7 @@ TEST(CompressedFiles, SoundAsInOtherPrograms) {
     EXPECT_EQ(file.Get<AudioStreamBasicDescription>(kExtFileProperty_FileDataFormat).sampleRate, 44100);
     const Samples found = ReadFrames(file, 1000, SIZE_MAX, test.channels);
     EXPECT_EQ(file.Get<SInt64>(kExtFileProperty_NumberFrames), found.size() / test.channels);
-    ASSERT_GE(found.size(), kFrames * test.channels);
+    ASSERT_GE(found.size(), kFramesInFile * test.channels);
     ASSERT_GE(expected.size(), found.size());
     EXPECT_EQ(LargestDifference(found.data(), expected.data(), found.size()), 0);
 
@@ -112,7 +112,7 @@ TEST(CompressedFiles, SoundAsInOtherPrograms) {
 
 TEST(CompressedFiles, StartAndEndWhereTheyShouldAtAnyRate) {
   const TemporaryFolder folder;
-  WriteTones(folder / "in.wav", kFrames, 44100, 2);
+  WriteTones(folder / "in.wav", kFramesInFile, 44100, 2);
   RunTool("cd " + folder.Path().string() + " && ffmpeg -v error -i in.wav -c:a aac -aac_pns 0 a.m4a");
   const auto read = [](const std::string& path, SInt64 frame) {
     ExtFile file = ExtFile::Open(path);
@@ -130,7 +130,7 @@ TEST(CompressedFiles, StartAndEndWhereTheyShouldAtAnyRate) {
 
 TEST(CompressedFiles, HoldTheFramesThatWereWritten) {
   const TemporaryFolder folder;
-  WriteTones(folder / "in.wav", kFrames, 44100, 2);
+  WriteTones(folder / "in.wav", kFramesInFile, 44100, 2);
   const Samples written = DecodeWithPeer(folder / "in.wav", 2);
   struct Case {
     OSType fileType;

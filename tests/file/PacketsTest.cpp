@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr UInt32 kFramesPerPacket = 1024;
+constexpr UInt32 kFramesInPacket = 1024;
 
 /// The simplest format with packets that vary in size: each follows a byte that tells its size.
 class SizedPackets : public AudioFileObject {
@@ -17,7 +17,7 @@ class SizedPackets : public AudioFileObject {
  private:
   bool IsDataFormatSupported(const AudioStreamBasicDescription&) override { return true; }
   void OpenFromDataSource() override {
-    SetDataFormat({44100, FourCC("test"), 0, 0, kFramesPerPacket, 0, 1, 0, 0});
+    SetDataFormat({44100, FourCC("test"), 0, 0, kFramesInPacket, 0, 1, 0, 0});
     SetNumBytes(mDataSource->GetSize());
   }
   void InitializeDataSource(const AudioStreamBasicDescription&, UInt32) override {}
@@ -100,7 +100,7 @@ TEST(VariablePackets, TranslateBetweenPacketsFramesAndBytes) {
   AudioStreamPacketDescription packets[10];
   file->ReadPackets(true, bytes, packets, 0, count, nullptr);
 
-  EXPECT_EQ(ask(kFileProperty_PacketToFrame, AudioFileFrameTranslation{0, 7, 0}).frame, 7 * kFramesPerPacket);
+  EXPECT_EQ(ask(kFileProperty_PacketToFrame, AudioFileFrameTranslation{0, 7, 0}).frame, 7 * kFramesInPacket);
   EXPECT_EQ(ask(kFileProperty_PacketToByte, Bytes{0, 2, 0, 0}).byte, 1 + 1 + 1 + 2 + 1);
   const Bytes inside = ask(kFileProperty_ByteToPacket, Bytes{7, 0, 0, 0});
   EXPECT_EQ(inside.packet, 2);

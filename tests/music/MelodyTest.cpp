@@ -10,7 +10,7 @@ OSStatus Load(const Music& music, const std::string& text) {
 }
 
 /// Notes as "key@beat+duration", volumes as "v63@beat".
-std::string Describe(MusicTrack track) {
+std::string DescribeMelody(MusicTrack track) {
   std::string text;
   char item[64];
   for (const Event& event : EventsOf(track)) {
@@ -43,7 +43,7 @@ TEST(Melody, BecomesNotes) {
     const Music music;
     EXPECT_EQ(Load(music, c.text), 0);
     ASSERT_EQ(music.CountTracks(), 1u);
-    EXPECT_EQ(Describe(music.Track(0)), c.events);
+    EXPECT_EQ(DescribeMelody(music.Track(0)), c.events);
   }
 }
 
@@ -51,9 +51,9 @@ TEST(Melody, RepeatsItsParts) {
   const Music music;
   ASSERT_EQ(Load(music, "MELODY:c2(d2e2@3V+)f2"), 0);
   ASSERT_EQ(music.CountTracks(), 2u);
-  EXPECT_EQ(Describe(music.Track(0)), "v63@0 72@0+1 v72@3 v81@5 77@7+1 ");
+  EXPECT_EQ(DescribeMelody(music.Track(0)), "v63@0 72@0+1 v72@3 v81@5 77@7+1 ");
   const MusicTrack part = music.Track(1);
-  EXPECT_EQ(Describe(part), "74@0+1 76@1+1 ");
+  EXPECT_EQ(DescribeMelody(part), "74@0+1 76@1+1 ");
   EXPECT_EQ(TrackValue<Float64>(part, kTrackProperty_Offset), 1);
   EXPECT_EQ(TrackValue<Float64>(part, kTrackProperty_Length), 7);
   EXPECT_EQ(TrackValue<MusicTrackLoopInfo>(part, kTrackProperty_LoopInfo).loopDuration, 2);

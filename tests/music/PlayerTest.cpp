@@ -78,7 +78,7 @@ class PlayerTest : public testing::Test {
     return std::move(mHeard);
   }
   void RenderSlice(UInt32 frames) {
-    Samples samples(2, frames);
+    ChannelSamples samples(2, frames);
     AudioTimeStamp time = SampleTime(mFrame);
     time.flags |= kAudioTimeStamp_HostTimeValid;
     time.hostTime = kHostStart + static_cast<UInt64>(mFrame / kSampleRate * 1e9);

@@ -10,7 +10,7 @@ class Player {
  public:
   explicit Player(AudioUnit unit)
       : mThread([this, unit] {
-          Samples samples(2, 64);
+          ChannelSamples samples(2, 64);
           for (Float64 time = 0; !mStop; time += 64) {
             const AudioTimeStamp stamp = SampleTime(time);
             UInt32 flags = 0;

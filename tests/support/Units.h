@@ -76,9 +76,9 @@ inline Unit OpenBuiltInUnit(OSType type, OSType subtype) {
 }
 
 /// Float32 samples, a buffer for each channel.
-class Samples {
+class ChannelSamples {
  public:
-  Samples(UInt32 channels, UInt32 frames, Float32 value = 0)
+  ChannelSamples(UInt32 channels, UInt32 frames, Float32 value = 0)
       : mData(channels, std::vector<Float32>(frames, value)), mList(channels) {
     Prepare();
   }

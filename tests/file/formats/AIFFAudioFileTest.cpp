@@ -10,7 +10,7 @@ using namespace std::string_literals;
 
 namespace {
 
-constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_Packed;
+constexpr UInt32 kBigInteger = kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_Packed;
 
 std::vector<UInt8> Chunk(const char* id, ByteSpan data, std::optional<UInt32> size = {}) {
   return MakeChunk(/*isBigEndian=*/true, id, data, size);
@@ -51,12 +51,12 @@ TEST(AIFFAudioFile, ReadsWhatIsThere) {
     OSStatus status;
     size_t audioStart = 0;  // in the noise
     size_t audioSize = 0;
-    UInt32 flags = kInteger;
+    UInt32 flags = kBigInteger;
   };
   const std::vector<UInt8> noise = NoiseBytes(1002);
   const std::vector<UInt8> audio(noise.begin(), noise.begin() + 40);
   const std::vector<UInt8> common = Common(16, 10);
-  std::vector<UInt8> withoutPadding = Chunk("ANNO", Bytes("abcde"));
+  std::vector<UInt8> withoutPadding = Chunk("ANNO", Characters("abcde"));
   withoutPadding.pop_back();
   std::vector<UInt8> orderAtom(22);
   orderAtom[21] = 1;
@@ -70,7 +70,7 @@ TEST(AIFFAudioFile, ReadsWhatIsThere) {
            {"a chunk without a pad byte", Aiff({withoutPadding, common, Sound(audio)}), kNoError, 0, 40},
            {"samples in the other byte order",
             Aiff({Common(24, 6, "in24"), Chunk("wave", orderAtom), Sound(std::span(audio).first(36))}, "AIFC"),
-            kNoError, 0, 36, kInteger & ~kStreamFormat_BigEndian},
+            kNoError, 0, 36, kBigInteger & ~kStreamFormat_BigEndian},
            {"no audio data", Aiff({common}), kFileError_InvalidFile},
            {"no format", Aiff({Sound(audio)}), kFileError_InvalidFile},
            {"MPEG audio", Aiff({Common(16, 10, "ms\0\x55"s), Sound(audio)}, "AIFC"), kFileError_UnsupportedDataFormat},
@@ -113,13 +113,13 @@ TEST(AIFFAudioFile, MovesAudioThatStartsAnywhereInItsChunk) {
 }
 
 TEST(AIFFAudioFile, CollectsTexts) {
-  const std::vector<UInt8> tag = Bytes(
+  const std::vector<UInt8> tag = Characters(
       "ID3\3\0\0\0\0\0\x37"
       "TALB\0\0\0\6\0\0\0Album"
       "USLT\0\0\0\x1D\0\0\0eng\0Row, row, row your boat.\0"s);
   MemoryFile content =
-      Aiff({Chunk("NAME", Bytes("Söng")), Chunk("AUTH", Bytes("Ada\0"s)), Chunk("ANNO", Bytes("First")),
-            Chunk("COMT", Bytes("\0\1\0\0\0\0\0\0\0\6Second"s)), Chunk("ID3 ", tag), Common(16, 1), Sound({})});
+      Aiff({Chunk("NAME", Characters("Söng")), Chunk("AUTH", Characters("Ada\0"s)), Chunk("ANNO", Characters("First")),
+            Chunk("COMT", Characters("\0\1\0\0\0\0\0\0\0\6Second"s)), Chunk("ID3 ", tag), Common(16, 1), Sound({})});
   const OpenFile file = content.Read();
   const std::map<std::string, std::string> info = GetInfo(file);
   EXPECT_EQ(info, (std::map<std::string, std::string>{{"title", "Söng"},
@@ -133,7 +133,7 @@ TEST(AIFFAudioFile, CollectsTexts) {
 
 TEST(AIFFAudioFile, KeepsMarkersLayoutsAndCookies) {
   MemoryFile content;
-  OpenFile file = content.Create(kFileType_AIFC, LinearPCM(44100, 2, 16, kInteger));
+  OpenFile file = content.Create(kFileType_AIFC, LinearPCM(44100, 2, 16, kBigInteger));
   const std::string longName(300, 'x');
   EXPECT_EQ(SetMarkers(file, {{1, 9.6, "Größe"}, {-7, 4e9, longName}, {3, -1, ""}}), kNoError);
   struct {
@@ -157,7 +157,7 @@ TEST(AIFFAudioFile, KeepsMarkersLayoutsAndCookies) {
 
 TEST(AIFFAudioFile, GrowsWithoutTheChunksThatAnApplicationRemoved) {
   MemoryFile content;
-  OpenFile file = content.Create(kFileType_AIFF, LinearPCM(44100, 2, 16, kInteger));
+  OpenFile file = content.Create(kFileType_AIFF, LinearPCM(44100, 2, 16, kBigInteger));
   EXPECT_EQ(AudioFileRemoveUserData(file, FourCC("COMM"), 0), kNoError);
   EXPECT_EQ(file.WritePackets(0, 10, NoiseBytes(40)), kNoError);
   EXPECT_EQ(file.Close(), kNoError);

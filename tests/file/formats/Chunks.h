@@ -5,7 +5,7 @@
 
 #include "utility/ByteWriter.h"
 
-inline std::vector<UInt8> Bytes(std::string_view text) { return {text.begin(), text.end()}; }
+inline std::vector<UInt8> Characters(std::string_view text) { return {text.begin(), text.end()}; }
 
 /// A chunk of a file. Its size may lie.
 inline std::vector<UInt8> MakeChunk(bool isBigEndian, const char* id, ByteSpan data, std::optional<UInt32> size) {

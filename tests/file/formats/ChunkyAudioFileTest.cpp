@@ -65,14 +65,14 @@ UserData ReadUserData(TestFile& file) {
   return all;
 }
 
-struct Edits {
+struct ChunkyEdits {
   bool isBigEndian;
   UInt32 flags;
   size_t spareBytes;     // on the disk, beyond what the file takes when an edit starts
   SInt64 badWrites = 0;  // one of so many breaks off
 };
 
-class ChunkyAudioFileEdits : public testing::TestWithParam<Edits> {};
+class ChunkyAudioFileEdits : public testing::TestWithParam<ChunkyEdits> {};
 
 TEST_P(ChunkyAudioFileEdits, LoseNeitherAudioNorChunks) {
   std::mt19937 random(7);
@@ -163,9 +163,9 @@ TEST_P(ChunkyAudioFileEdits, LoseNeitherAudioNorChunks) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, ChunkyAudioFileEdits,
-                         testing::Values(Edits{true, 0, 0}, Edits{false, kNewFile_NoPageAlignment, 0},
-                                         Edits{true, kNewFile_NoPageAlignment, 8000}, Edits{false, 0, 8000},
-                                         Edits{true, 0, 0, 20}));
+                         testing::Values(ChunkyEdits{true, 0, 0}, ChunkyEdits{false, kNewFile_NoPageAlignment, 0},
+                                         ChunkyEdits{true, kNewFile_NoPageAlignment, 8000}, ChunkyEdits{false, 0, 8000},
+                                         ChunkyEdits{true, 0, 0, 20}));
 
 /// A file as another program may have written it.
 MemoryFile Foreign(UInt32 soundSize, std::vector<UInt8> sound, std::vector<UInt8> after = {}) {

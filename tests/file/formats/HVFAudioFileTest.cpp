@@ -74,14 +74,14 @@ void ExpectContent(const OpenFile& file, const Content& content) {
   for (const auto& [id, data] : content.userData) ASSERT_EQ(ReadUserData(file, id), data) << HvX4CCString(id).get();
 }
 
-struct Edits {
+struct HVFEdits {
   AudioStreamBasicDescription format;
   UInt32 flags;
   size_t spareBytes;  // on the disk, beyond what the file takes when an edit starts
   SInt64 badWrites;   // one of so many breaks off
 };
 
-class HVFAudioFileEdits : public testing::TestWithParam<Edits> {};
+class HVFAudioFileEdits : public testing::TestWithParam<HVFEdits> {};
 
 TEST_P(HVFAudioFileEdits, LoseNothing) {
   const auto& [format, flags, spareBytes, badWrites] = GetParam();
@@ -164,9 +164,9 @@ TEST_P(HVFAudioFileEdits, LoseNothing) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, HVFAudioFileEdits,
-                         testing::Values(Edits{kAAC, 0, 0, 0}, Edits{kSpeech, kNewFile_NoPageAlignment, 0, 0},
-                                         Edits{kSpeech, 0, 4000, 0}, Edits{kAAC, kNewFile_NoPageAlignment, 40000, 0},
-                                         Edits{kAAC, 0, 0, 20}));
+                         testing::Values(HVFEdits{kAAC, 0, 0, 0}, HVFEdits{kSpeech, kNewFile_NoPageAlignment, 0, 0},
+                                         HVFEdits{kSpeech, 0, 4000, 0},
+                                         HVFEdits{kAAC, kNewFile_NoPageAlignment, 40000, 0}, HVFEdits{kAAC, 0, 0, 20}));
 
 /// Chunks as a file has them.
 std::vector<UInt8> MakeFile(const std::vector<std::pair<const char*, std::vector<UInt8>>>& chunks, UInt16 version = 1) {

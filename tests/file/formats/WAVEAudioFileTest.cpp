@@ -104,9 +104,9 @@ TEST(WAVEAudioFile, AppendsToRecordingsWithoutSizes) {
 TEST(WAVEAudioFile, KeepsMarkersAndOtherTexts) {
   const std::vector<UInt8> audio = NoiseBytes(40);
   MemoryFile content = Wave({Format(1, 44100, 2, 16), Chunk("data", audio),
-                             Chunk("LIST", Bytes("adtlltxt\3\0\0\0abc\0labl\7\0\0\0\1\0\0\0old"s)),
+                             Chunk("LIST", Characters("adtlltxt\3\0\0\0abc\0labl\7\0\0\0\1\0\0\0old"s)),
                              // The writer did not pad the first text.
-                             Chunk("LIST", Bytes("INFOIART\3\0\0\0AbaINAM\5\0\0\0S\xF6ng\0"s))});
+                             Chunk("LIST", Characters("INFOIART\3\0\0\0AbaINAM\5\0\0\0S\xF6ng\0"s))});
   const std::vector<Marker> markers = {{1, 9, "nový"}, {-7, 3, ""}, {3, 0, "Größe"}, {4, 5, "新"}};
   {
     OpenFile file = content.Edit();
@@ -138,7 +138,8 @@ TEST(WAVEAudioFile, FindsTextsOfCarelessWriters) {
            std::tuple{"a byte without a character", "INFOIART\3\0\0\0Aba\0"s + "INAM\4\0\0\0\x81\x80!\0"s, "\uFFFD€!"s},
        }) {
     SCOPED_TRACE(what);
-    MemoryFile content = Wave({Format(1, 44100, 2, 16), Chunk("data", NoiseBytes(40)), Chunk("LIST", Bytes(list))});
+    MemoryFile content =
+        Wave({Format(1, 44100, 2, 16), Chunk("data", NoiseBytes(40)), Chunk("LIST", Characters(list))});
     const std::map<std::string, std::string> info = GetInfo(content.Read());
     EXPECT_EQ(info.at("artist"), "Aba");
     EXPECT_EQ(info.contains("title") ? info.at("title") : "", title);

@@ -14,7 +14,9 @@ namespace {
 
 using testing::ElementsAre;
 
-AudioObjectPropertyAddress Global(UInt32 selector) { return {selector, kHardwareScope_Global, kHardwareElement_Whole}; }
+AudioObjectPropertyAddress GlobalAddress(UInt32 selector) {
+  return {selector, kHardwareScope_Global, kHardwareElement_Whole};
+}
 
 /// Calls a function of the test in every cycle of a device, and remembers the times.
 class Player {
@@ -217,7 +219,7 @@ OSStatus Tap(AudioDeviceID, const AudioTimeStamp*, const AudioBufferList* data, 
   auto& heard = *static_cast<Heard*>(clientData);
   heard.firstSamples.push_back(*static_cast<const SInt16*>(data->buffers[0].data));
   if (heard.firstSamples.size() == heard.most) {
-    const auto address = Global(kDevice_RemoveOutputTap);
+    const auto address = GlobalAddress(kDevice_RemoveOutputTap);
     EXPECT_EQ(AudioObjectSetPropertyData(heard.device, &address, 0, nullptr, sizeof heard.tap, &heard.tap), 0);
   }
   return 0;
@@ -231,7 +233,7 @@ TEST(DeviceCycle, TapHearsWhatIsPlayedAndSilenceUntilItRemovesItself) {
     if (value == 2) output.buffers[0].dataByteSize = 0;
   });
   Heard heard{{}, device.ID(), {Tap, &heard}};
-  const auto address = Global(kDevice_AddOutputTap);
+  const auto address = GlobalAddress(kDevice_AddOutputTap);
   ASSERT_EQ(AudioObjectSetPropertyData(device.ID(), &address, 0, nullptr, sizeof heard.tap, &heard.tap), 0);
   ASSERT_EQ(player.Start(), 0);
   ASSERT_TRUE(device.Step(5));
@@ -244,7 +246,7 @@ TEST(DeviceCycle, SilencedOutputIsHeardAgainAfterACycle) {
   Player player(device.ID(), [](const AudioBufferList&, AudioBufferList& output) { Fill(output.buffers[0], 7); });
   ASSERT_EQ(player.Start(), 0);
   ASSERT_TRUE(device.Step());
-  const auto address = Global(kDevice_SilenceOutput);
+  const auto address = GlobalAddress(kDevice_SilenceOutput);
   const UInt32 flags = 0;
   const UInt64 nothing = 0;
   ASSERT_EQ(AudioObjectSetPropertyData(device.ID(), &address, sizeof flags, &flags, sizeof nothing, &nothing), 0);

@@ -4,12 +4,11 @@
 #include <vector>
 
 #include "Quillon/Quillon.h"
+#include "Strings.h"
 #include "platform/runtime/QLObject.h"
-#include "platform/runtime/QLRef.h"
 
 namespace {
 
-QLRef String(const std::string& text) { return QLRef::Adopt(QLStringCreateWithUTF8(text.c_str())); }
 QLRef NewDictionary() { return QLRef::Adopt(QLDictionaryCreateMutable(&kQLObjectCallbacks, &kQLObjectCallbacks)); }
 
 TEST(Dictionary, FindsEntriesAndKeepsTheirOrder) {

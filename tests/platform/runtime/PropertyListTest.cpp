@@ -11,14 +11,13 @@
 #include <vector>
 
 #include "Quillon/Quillon.h"
+#include "Strings.h"
 #include "platform/runtime/QLObject.h"
-#include "platform/runtime/QLRef.h"
 #include "support/Damage.h"
 #include "support/Files.h"
 
 namespace {
 
-QLRef String(const std::string& text) { return QLRef::Adopt(QLStringCreateWithUTF8(text.c_str())); }
 QLRef Real(Float64 value) { return QLRef::Adopt(QLNumberCreate(kQLNumber_Float64, &value)); }
 QLRef Integer(SInt64 value) { return QLRef::Adopt(QLNumberCreate(kQLNumber_SInt64, &value)); }
 

@@ -8,7 +8,7 @@ namespace {
 
 constexpr double kFrequency = 100;  // which the bass presets change
 
-SInt16 Tone(SInt64 frame, UInt32) {
+SInt16 SoftTone(SInt64 frame, UInt32) {
   return static_cast<SInt16>(std::lround(4000 * std::sin(2 * std::numbers::pi * kFrequency * frame / 44100)));
 }
 
@@ -39,7 +39,7 @@ class Processors : public testing::Test {
   double Peak() { return std::ranges::max(Heard()); }
 
   SteppedNode stage;
-  Player player{Tone};
+  Player player{SoftTone};
 };
 
 TEST_F(Processors, TheEqualizerIsHeardWhenAPresetSaysSo) {
@@ -104,7 +104,7 @@ TEST_F(Processors, UnknownOnesAreRefused) {
             kQueueError_NoProcessor);
 
   // The equaliser knows two sample rates.
-  Player slow(Tone, PCM(22050, PCM::kInt16, 2, true));
+  Player slow(SoftTone, PCM(22050, PCM::kInt16, 2, true));
   stage.node.AddIOClient(slow);
   EXPECT_EQ(stage.node.SetProcessingFeatureEnabled(slow, kProcessor_Equalizer, true),
             kQueueError_ProcessorNotSupported);

@@ -12,7 +12,6 @@ using testing::ElementsAre;
 namespace {
 
 using Enqueueing = AudioQueueObject::Enqueueing;
-constexpr UInt32 kCycle = SteppedNode::kCycleFrames;
 
 /// What was heard from the first sound on, in stereo.
 Samples Sound(const Samples& heard) {

@@ -247,6 +247,8 @@ class TestKeeper final : public AudioQueueKeeper {
   std::vector<UInt32> mChanges;
 };
 
+constexpr UInt32 kCycle = SteppedNode::kCycleFrames;
+
 /// A queue on a stepped node.
 class QueueRig {
  public:

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr UInt32 kCycle = SteppedNode::kCycleFrames;
-
 /// A recording queue with empty buffers in turn.
 class RecordingRig : public QueueRig {
  public:

@@ -82,9 +82,9 @@ TEST(IIRFilter, RunsAnyNumberOfSectionsOneAfterTheOther) {
     ASSERT_EQ(filter->Set(sections), kNoError);
     ASSERT_EQ(filter->ActiveSections(), count);
 
-    Samples samples(2, 300);
+    ChannelSamples samples(2, 300);
     for (UInt32 i = 0; i < 300; ++i) samples[0][i] = std::sin(i * i * 0.001f), samples[1][i] = i == 7;
-    Samples expected = samples;
+    ChannelSamples expected = samples;
     for (UInt32 channel = 0; channel < 2; ++channel) {
       for (const auto& section : sections) {
         BiquadHistory<Float64> history;
@@ -105,7 +105,7 @@ TEST(IIRFilter, RecoversFromNumbersThatAreNone) {
   const auto filter = NewIIRFilter(format, format, 2);
   filter->Set(Cascade(2));
   for (const Float32 poison : {NAN, INFINITY, 1e30f}) {
-    Samples samples(1, 64);
+    ChannelSamples samples(1, 64);
     samples[0][63] = poison;
     AudioBufferList& list = samples.Prepare();
     filter->Process(64, list, list);

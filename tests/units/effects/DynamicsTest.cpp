@@ -4,12 +4,6 @@
 
 namespace {
 
-Float32 Peak(const std::vector<Float32>& samples, size_t from = 0) {
-  Float32 peak = 0;
-  for (size_t i = from; i < samples.size(); ++i) peak = std::max(peak, std::abs(samples[i]));
-  return peak;
-}
-
 std::vector<Float32> Tone(Float64 cycles, UInt32 frames, Float64 peak) {
   std::vector<Float32> tone(frames);
   for (UInt32 i = 0; i < frames; ++i) tone[i] = peak * std::sin(2 * M_PI * cycles * i);
@@ -80,7 +74,7 @@ TEST(PeakLimiter, TurnsBothSidesTogetherAndMetersThem) {
     return 0;
   };
   unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{uneven, nullptr}, kUnitScope_Input);
-  Samples samples(2, 1024);
+  ChannelSamples samples(2, 1024);
   const AudioTimeStamp time = SampleTime(0);
   ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 1024, &samples.Prepare()), 0);
   EXPECT_NEAR(samples[0][1023], 1, 1e-4);
@@ -116,7 +110,7 @@ TEST(DynamicsProcessor, CompressesNothingInSilence) {
   const Unit unit = OpenMonoEffect(kUnitSubtype_DynamicsProcessor, {});
   EndingSource source{50};
   unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{EndingSource::Render, &source}, kUnitScope_Input);
-  Samples samples(1, 500);
+  ChannelSamples samples(1, 500);
   for (int slice = 0; slice < 5000; ++slice) {
     const AudioTimeStamp time = SampleTime(500.0 * slice);
     ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 500, &samples.Prepare()), 0);

@@ -8,12 +8,6 @@
 
 namespace {
 
-Float32 Peak(const std::vector<Float32>& samples) {
-  Float32 peak = 0;
-  for (const Float32 sample : samples) peak = std::max(peak, std::abs(sample));
-  return peak;
-}
-
 /// What effects leave of a sound is not silence, however long it lasts. In the end it is.
 TEST(Effects, DoNotCallTheirEchoesSilence) {
   const Unit echo = OpenMonoEffect(kUnitSubtype_Distortion, {});
@@ -38,7 +32,7 @@ TEST(Effects, DoNotCallTheirEchoesSilence) {
         Case{"parametric", parametric, 5}, Case{"preset", preset, 0}}) {
     EndingSource source{50};
     unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{EndingSource::Render, &source}, kUnitScope_Input);
-    Samples samples(1, 500);
+    ChannelSamples samples(1, 500);
     int loudSlices = 0;
     UInt32 flags = 0;
     for (int slice = 0; slice < 250; ++slice) {

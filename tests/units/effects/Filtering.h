@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <random>
 
@@ -13,6 +15,12 @@ inline std::vector<Float32> Noise(UInt32 frames, Float32 peak) {
   std::vector<Float32> noise(frames);
   for (Float32& sample : noise) sample = value(generator);
   return noise;
+}
+
+inline Float32 Peak(const std::vector<Float32>& samples, size_t from = 0) {
+  Float32 peak = 0;
+  for (size_t i = from; i < samples.size(); ++i) peak = std::max(peak, std::abs(samples[i]));
+  return peak;
 }
 
 /// What sox makes of one channel at 44,100 Hz.

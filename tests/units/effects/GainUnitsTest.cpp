@@ -7,7 +7,7 @@
 namespace {
 
 /// The units of the media server are there for this program, too.
-const bool kIsServer = (gComponentVisibilityMask |= kComponentFlag_MediaServerOnly);
+const bool kHasGainUnits = (gComponentVisibilityMask |= kComponentFlag_MediaServerOnly);
 
 constexpr SInt32 kOne = 1 << 24;
 

@@ -10,7 +10,7 @@
 namespace {
 
 /// The units of the media server are there for this program, too.
-const bool kIsServer = (gComponentVisibilityMask |= kComponentFlag_MediaServerOnly);
+const bool kHasVoiceUnits = (gComponentVisibilityMask |= kComponentFlag_MediaServerOnly);
 
 Float64 Amplitude(Float64 rms) { return std::sqrt(2) * std::pow(10, rms / 20); }
 
@@ -176,7 +176,7 @@ TEST(EchoController, GivesWholeBlocksToItsEngineAndPassesTheRest) {
 
   static Float64 sNow = 0;
   const auto process = [&](UInt32 frames, UInt32 inputs) {
-    Samples microphone(1, frames, 0.5f), loudspeaker(1, frames, 0.25f), output(1, frames);
+    ChannelSamples microphone(1, frames, 0.5f), loudspeaker(1, frames, 0.25f), output(1, frames);
     const AudioBufferList* lists[] = {&microphone.Prepare(), &loudspeaker.Prepare()};
     AudioBufferList* outputs[] = {&output.Prepare()};
     const AudioTimeStamp time = SampleTime(sNow += frames);

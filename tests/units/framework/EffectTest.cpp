@@ -117,7 +117,7 @@ OSStatus RenderAt(AudioUnit unit, Float64 time, UInt32 frames, AudioBufferList& 
 
 TEST(Effect, FiltersEveryChannelAndDescribesItsParameter) {
   const Unit unit = OpenEffect<LowPass>(Ramp);
-  Samples output(2, 64);
+  ChannelSamples output(2, 64);
   {
     RealTime realTime;
     ASSERT_EQ(RenderAt(unit, 0, 64, output.Prepare()), 0);
@@ -142,7 +142,7 @@ TEST(Effect, FramesThatTheSourceLeavesOutAreSilent) {
   };
   const Unit unit = OpenEffect<LowPass>(Ramp);
   ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_Bypass, 1), 0);
-  Samples output(2, 4);
+  ChannelSamples output(2, 4);
   ASSERT_EQ(RenderAt(unit, 0, 4, output.Prepare()), 0);
   ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{lendTwo, nullptr}, kUnitScope_Input), 0);
   ASSERT_EQ(RenderAt(unit, 4, 4, output.Prepare()), 0);
@@ -155,7 +155,7 @@ TEST(Effect, BypassPassesTheInputAndForgetsTheFiltersPast) {
   for (const UInt32 inPlace : {0, 1}) {
     ASSERT_EQ(unit.Set(kUnitProperty_InPlaceProcessing, inPlace), 0);
     ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_Bypass, 1), 0);
-    Samples output(2, 4);
+    ChannelSamples output(2, 4);
     ASSERT_EQ(RenderAt(unit, 8, 4, output.Prepare()), 0);
     EXPECT_THAT(output[1], ElementsAre(9, 10, 11, 12));
 
@@ -180,7 +180,7 @@ TEST(Effect, ScheduledParametersSplitTheRender) {
   events[1].eventValues.ramp = {.startBufferOffset = 6, .durationInFrames = 1, .startValue = 7, .endValue = 8};
   ASSERT_EQ(AudioUnitSetParameter(unit, 0, 0, 0, 1, 0), 0);
   ASSERT_EQ(AudioUnitScheduleParameters(unit, events, 2), 0);
-  Samples output(2, 10);
+  ChannelSamples output(2, 10);
   ASSERT_EQ(RenderAt(unit, 0, 10, output.Prepare()), 0);
   EXPECT_THAT(output[1], ElementsAre(1, 1, 1, 1, 100, 100, 7, 8, 8, 8));
 
@@ -199,7 +199,7 @@ TEST(Effect, ProcessingUsesUpScheduledParameters) {
   const Unit unit = OpenEffect<Tracer>(Ramp);
   AudioUnitParameterEvent event{0, 0, 0, kParameterEvent_Ramped, {}};
   event.eventValues.ramp = {.startBufferOffset = 0, .durationInFrames = 20, .startValue = 100, .endValue = 200};
-  Samples samples(2, 10);
+  ChannelSamples samples(2, 10);
   AudioBufferList& data = samples.Prepare();
   AudioTimeStamp time = SampleTime(0);
   {
@@ -214,7 +214,7 @@ TEST(Effect, ProcessingUsesUpScheduledParameters) {
 
 TEST(Effect, SilenceIsReportedAfterLatencyAndTail) {
   const Unit unit = OpenEffect<Tracer>(Silence);
-  Samples output(2, 512);
+  ChannelSamples output(2, 512);
   std::vector<bool> silent;
   for (int i = 0; i < 5; ++i) {
     UInt32 flags = 0;
@@ -227,7 +227,7 @@ TEST(Effect, SilenceIsReportedAfterLatencyAndTail) {
 /// What a caller's flags say of silence is the last render's answer, or what AudioUnitProcess is told of its input.
 TEST(Effect, OldSilenceIsNoSilentInput) {
   const Unit unit = OpenEffect<Tracer>(Ramp);
-  Samples samples(2, 512);
+  ChannelSamples samples(2, 512);
   UInt32 flags = 0;
   for (int i = 0; i < 5; ++i) {
     flags |= kRenderAction_OutputIsSilence;
@@ -250,7 +250,7 @@ TEST(Effect, OutputsWithoutAnInputAreSilent) {
   ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{Ramp, nullptr}, kUnitScope_Input), 0);
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
   ASSERT_EQ(AudioUnitSetParameter(unit, 0, 0, 0, 5, 0), 0);
-  Samples output(2, 4, 99);
+  ChannelSamples output(2, 4, 99);
   ASSERT_EQ(RenderAt(unit, 0, 4, output.Prepare()), 0);
   EXPECT_THAT(output[0], Each(5));
   EXPECT_THAT(output[1], Each(0));

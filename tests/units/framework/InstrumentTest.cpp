@@ -16,7 +16,7 @@ class InstrumentTest : public testing::Test {
   InstrumentTest() { EXPECT_EQ(AudioUnitInitialize(mUnit), 0); }
 
   std::vector<Float32> Render(UInt32 frames = 4) {
-    Samples samples(2, frames);
+    ChannelSamples samples(2, frames);
     AudioBufferList& data = samples.Prepare();
     const AudioTimeStamp time = SampleTime(mTime);
     const RealTime realTime;
@@ -221,7 +221,7 @@ TEST(InstrumentThreads, MessagesMeetRendersAndResets) {
       --atWork;
     });
   }
-  Samples samples(2, 64);
+  ChannelSamples samples(2, 64);
   for (int i = 0; atWork > 0; ++i) {
     const AudioTimeStamp time = SampleTime(i * 64);
     ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 64, &samples.Prepare()), 0);

@@ -90,7 +90,7 @@ OSStatus RenderAt(AudioUnit unit, Float64 time, UInt32 bus, UInt32 frames, Audio
 
 TEST(AudioUnit, RefusesWhatItCannotRender) {
   const Unit unit = OpenUnit<Counter>();
-  Samples samples(2, 2000);
+  ChannelSamples samples(2, 2000);
   EXPECT_EQ(RenderAt(unit, 0, 0, 64, samples.Prepare()), kUnitError_Uninitialized);
   EXPECT_EQ(unit.Get<OSStatus>(kUnitProperty_LastRenderError), kUnitError_Uninitialized);
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
@@ -119,7 +119,7 @@ TEST(AudioUnit, RefusesWhatItCannotRender) {
 TEST(AudioUnit, OneRenderServesAllBuses) {
   const Unit unit = OpenUnit<Counter>();
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
-  Samples first(2, 16), second(2, 16);
+  ChannelSamples first(2, 16), second(2, 16);
   {
     RealTime realTime;
     ASSERT_EQ(RenderAt(unit, 0, 0, 8, first.Prepare()), 0);
@@ -154,7 +154,7 @@ TEST(AudioUnit, BusesAddedWhileItPlaysAreWholeOnes) {
   ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_ElementCount, 4, kUnitScope_Input), 0);
   ASSERT_EQ(unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{FillWithBus, nullptr}, kUnitScope_Input, 3),
             0);
-  Samples samples(2, 8);
+  ChannelSamples samples(2, 8);
   ASSERT_EQ(RenderAt(unit, 3, 0, 8, samples.Prepare()), 0);
   EXPECT_THAT(samples[1], Each(1.5));
 
@@ -197,7 +197,7 @@ TEST(AudioUnit, NotificationsFrameEachRender) {
   Log log{unit, {}};
   ASSERT_EQ(AudioUnitAddRenderNotify(unit, NoteFlags, &log), 0);
   ASSERT_EQ(AudioUnitAddRenderNotify(unit, NoteFlags, &log), 0);
-  Samples samples(2, 16);
+  ChannelSamples samples(2, 16);
   ASSERT_EQ(RenderAt(unit, 0, 0, 13, samples.Prepare()), -13);
   EXPECT_THAT(log.entries, ElementsAre(0x4, 0x108));
 
@@ -224,7 +224,7 @@ TEST(AudioUnit, TakesItsInputFromCallbackOrUnit) {
   ASSERT_EQ(AudioUnitInitialize(source), 0);
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
 
-  Samples samples(2, 8);
+  ChannelSamples samples(2, 8);
   const auto render = [&](Float64 time) {
     RealTime realTime;
     return RenderAt(unit, time, 0, 8, samples.Prepare());

@@ -88,7 +88,7 @@ TEST(AudioUnitThreads, AResetIsHeardAsSilence) {
     for (int i = 0; i < 2000; ++i) AudioUnitReset(unit, kUnitScope_Global, 0);
   });
   // A sample is what the delay holds, 0 after a reset, or silence: never anything else, never an error.
-  Samples samples(2, 64);
+  ChannelSamples samples(2, 64);
   for (int i = 0; i < 5000; ++i) {
     const AudioTimeStamp stamp = SampleTime(i * 64);
     ASSERT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, 64, &samples.Prepare()), 0);
@@ -133,7 +133,7 @@ TEST(AudioUnitThreads, BuffersOfAUnitOutliveItsChanges) {
     Interrupted::sInterruption = [&] { std::thread(change).join(); };
     ASSERT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
     ASSERT_EQ(AudioUnitReset(upstream, kUnitScope_Global, 0), 0);
-    Samples samples(2, 64);
+    ChannelSamples samples(2, 64);
     const AudioTimeStamp stamp = SampleTime(0);
     ASSERT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, 64, &samples.Prepare()), 0);
   }
@@ -158,7 +158,7 @@ TEST(AudioUnitThreads, AUnitStaysWhileItsBuffersAreInUse) {
     });
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   };
-  Samples samples(2, 64);
+  ChannelSamples samples(2, 64);
   const AudioTimeStamp stamp = SampleTime(0);
   EXPECT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, 64, &samples.Prepare()), 0);
   removal.join();

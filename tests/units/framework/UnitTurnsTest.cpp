@@ -100,7 +100,7 @@ TEST(UnitTurnsThreads, OfflineRendersWaitForChanges) {
       EXPECT_EQ(unit.Set(kUnitProperty_SampleRate, 44100.0 + changes % 9, kUnitScope_Output), 0);
     }
   });
-  Samples samples(2, kFrames);
+  ChannelSamples samples(2, kFrames);
   for (int i = 0; i < 5000 || changes < 100; ++i) {
     EXPECT_EQ(Render(unit, i * kFrames, samples.Prepare()), 0);
     EXPECT_EQ(samples[1][0], 1) << i;
@@ -111,7 +111,7 @@ TEST(UnitTurnsThreads, OfflineRendersWaitForChanges) {
 
 TEST(UnitTurnsThreads, RealTimeRendersOfAPausedUnitAreSilent) {
   const Unit unit = OpenRelay<AUBaseProcessLookup>(Ones), codec = OpenRelay<AUComplexOutputLookup>(Ones);
-  Samples own(2, 512, 5), processed(2, 512, 5);
+  ChannelSamples own(2, 512, 5), processed(2, 512, 5);
   BufferListStorage lent(2);
   const auto render = [&] {
     UInt32 flags = 0;
@@ -158,7 +158,7 @@ TEST(UnitTurnsThreads, ChangesGiveUpWhenTheRenderWaitsForTheirCaller) {
   std::unique_lock lock(application);
   std::atomic<bool> isRendering{false};
   std::thread device([&, handle = AudioUnit(*unit)] {
-    Samples samples(2, kFrames);
+    ChannelSamples samples(2, kFrames);
     isRendering = true;
     EXPECT_EQ(Render(handle, 0, samples.Prepare()), 0);
   });
@@ -203,7 +203,7 @@ TEST(UnitTurnsThreads, SetsInsideTheRenderKeepAwayFromReaders) {
     }).join();
     static_cast<std::vector<UInt32>*>(client)->push_back(id);
   };
-  Samples samples(2, kFrames);
+  ChannelSamples samples(2, kFrames);
   Relay::sDuringRead = [&] { std::thread([&] { EXPECT_EQ(Render(unit, 0, samples.Prepare()), 0); }).join(); };
   EXPECT_EQ(unit.Get<SInt32>(Relay::kMap), 1);
   EXPECT_EQ(caller.map, kUnitError_CannotDoInCurrentContext);
@@ -239,7 +239,7 @@ TEST(UnitTurnsThreads, RendersReadNamesThatOthersChange) {
   ASSERT_EQ(AudioUnitInitialize(*unit), 0);
   std::atomic<bool> isDone{false};
   std::thread device([&] {
-    Samples samples(2, kFrames);
+    ChannelSamples samples(2, kFrames);
     for (int i = 0; i < 20000; ++i) EXPECT_EQ(Render(*unit, i * kFrames, samples.Prepare()), 0);
     isDone = true;
   });

@@ -102,7 +102,7 @@ class GraphTest : public testing::Test {
   }
   /// One cycle, as the device would ask for it.
   std::vector<Float32> Render(OSStatus status = 0) {
-    Samples samples(2, 16);
+    ChannelSamples samples(2, 16);
     const AudioUnit output = UnitOf(mOutput);
     const AudioTimeStamp time = SampleTime(mTime += 16);
     EXPECT_EQ(AudioUnitRender(output, nullptr, &time, 0, 16, &samples.Prepare()), status);
@@ -319,7 +319,7 @@ TEST_F(GraphTest, CyclesNeitherAllocateNorLock) {
   ASSERT_EQ(notification.Add(), 0);
   Render();
   const AudioUnit output = UnitOf(mOutput);
-  Samples samples(2, 16);
+  ChannelSamples samples(2, 16);
   for (int i = 0; i < 20; ++i) {
     const AudioTimeStamp time = SampleTime(1000 + i * 16);
     const RealTime realTime;
@@ -416,7 +416,7 @@ TEST_F(GraphTest, TheRenderThreadDoesNotWait) {
   const AudioUnit output = UnitOf(mOutput);
   std::thread adding([&] { Add(MixerDescription<Slow>()); });
   while (!Slow::sIsInConstructor) std::this_thread::yield();
-  Samples samples(2, 16);
+  ChannelSamples samples(2, 16);
   const AudioTimeStamp time = SampleTime(0);
   EXPECT_EQ(AudioUnitRender(output, nullptr, &time, 0, 16, &samples.Prepare()), 0);
   EXPECT_EQ(stopping.flags.size(), 2);

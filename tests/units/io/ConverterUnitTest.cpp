@@ -135,7 +135,7 @@ TEST(ConverterUnit, ChangesTheSampleRate) {
 
   std::vector<Float32> sound;
   for (int i = 0; i < 20; ++i) {
-    Samples samples(1, 256);
+    ChannelSamples samples(1, 256);
     ASSERT_EQ(RenderAt(unit, i * 256, 256, samples.Prepare()), 0);
     sound.insert(sound.end(), samples[0].begin(), samples[0].end());
   }
@@ -148,7 +148,7 @@ TEST(ConverterUnit, ChangesTheSampleRate) {
   ASSERT_EQ(SetSource(unit, Silence), 0);
   std::vector<bool> silent;
   for (int i = 20; i < 23; ++i) {
-    Samples samples(1, 20);
+    ChannelSamples samples(1, 20);
     UInt32 flags = 0;
     ASSERT_EQ(RenderAt(unit, i * 256, 20, samples.Prepare(), &flags), 0);
     silent.push_back(flags & kRenderAction_OutputIsSilence);
@@ -192,7 +192,7 @@ TEST(ConverterUnit, ABusWithoutAConversionDoesNotRender) {
   const Unit unit = OpenConverterUnit();
   ASSERT_EQ(SetFormats(unit, Float(2), Float(2)), 0);
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
-  Samples samples(2, 8);
+  ChannelSamples samples(2, 8);
   EXPECT_EQ(RenderAt(unit, 0, 8, samples.Prepare()), kUnitError_NoConnection);
   ASSERT_EQ(SetSource(unit, Numbers), 0);
   Format unknown = Float(2);
@@ -216,7 +216,7 @@ TEST(ConverterUnit, ASourceMayChangeItsFormat) {
                      kUnitScope_Input),
             0);
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
-  Samples samples(1, 64);
+  ChannelSamples samples(1, 64);
   const AudioTimeStamp time = SampleTime(0);
   AudioUnitRender(unit, nullptr, &time, 0, 64, &samples.Prepare());
   ASSERT_EQ(SetSource(unit, Numbers), 0);
@@ -230,7 +230,7 @@ TEST(ConverterUnit, CannotFeedItself) {
     ASSERT_EQ(units[i].Set(kUnitProperty_Connection, AudioUnitConnection{units[1 - i], 0, 0}, kUnitScope_Input), 0);
     ASSERT_EQ(AudioUnitInitialize(units[i]), 0);
   }
-  Samples samples(1, 8);
+  ChannelSamples samples(1, 8);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(RenderAt(units[0], i, 8, samples.Prepare()), kUnitError_NoConnection);
 }
 
@@ -281,7 +281,7 @@ struct Heard {
 
   static OSStatus Take(void* self, UInt32*, const AudioTimeStamp* time, UInt32 bus, UInt32 frames, AudioBufferList*) {
     auto& heard = *static_cast<Heard*>(self);
-    Samples samples(1, frames);
+    ChannelSamples samples(1, frames);
     EXPECT_EQ(AudioUnitRender(heard.unit, nullptr, time, bus, frames, &samples.Prepare()), 0);
     heard.time = time->sampleTime;
     heard.frames = frames;
@@ -304,7 +304,7 @@ TEST(IOHelper, PresentsWhatWasCaptured) {
     recorder.helper.SetInputAvailableCallback({Heard::Take, &heard});
 
     constexpr UInt32 kFrames = 256, kSlices = 20;
-    Samples captured(1, kFrames);
+    ChannelSamples captured(1, kFrames);
     for (UInt32 i = 0; i < kSlices; ++i) {
       const AudioTimeStamp time = SampleTime(1000 + i * kFrames);
       AudioBufferList& list = captured.Prepare();
@@ -319,7 +319,7 @@ TEST(IOHelper, PresentsWhatWasCaptured) {
     if (rate == 44100) {
       EXPECT_EQ(heard.time, 1000 + (kSlices - 1) * kFrames);
       EXPECT_EQ(heard.frames, kFrames);
-      EXPECT_EQ(RenderAt(unit, 0, 2 * kFrames, Samples(1, 2 * kFrames).Prepare(), nullptr, 1),
+      EXPECT_EQ(RenderAt(unit, 0, 2 * kFrames, ChannelSamples(1, 2 * kFrames).Prepare(), nullptr, 1),
                 kUnitError_CannotDoInCurrentContext);
     } else {
       EXPECT_EQ(heard.time + heard.frames, 1000 + heard.sound.size());
@@ -359,7 +359,7 @@ TEST(IOHelper, OutputFetchesInputWithoutAGap) {
     std::vector<Float32> played;
     const auto run = [&](bool isHeard, AURenderCallback source) {
       const AudioTimeStamp time = SampleTime(cycle++ * kFrames);
-      Samples captured(1, kFrames), output(1, kFrames);
+      ChannelSamples captured(1, kFrames), output(1, kFrames);
       AudioBufferList& list = captured.Prepare();
       source(nullptr, nullptr, &time, 0, kFrames, &list);
       Recorder::sLast->helper.NotifyInputAvailable(time, kFrames, list);
@@ -412,7 +412,7 @@ TEST(ConverterUnitThreads, FormatsChangeWhileItRenders) {
     }
     isDone = true;
   });
-  Samples samples(2, 64);
+  ChannelSamples samples(2, 64);
   for (int i = 0; !isDone; ++i) {
     const AudioTimeStamp time = SampleTime(i * 64);
     ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 64, &samples.Prepare()), 0);

@@ -10,7 +10,7 @@ namespace {
 
 using enum HvStreamBasicDescription::CommonPCMFormat;
 
-constexpr UInt32 kFrames = 64;
+constexpr UInt32 kRenderedFrames = 64;
 
 /// Fills whatever it is asked for with one value.
 template <class Sample, int kPart>  // of full scale, in hundredths
@@ -32,10 +32,10 @@ class Listener {
  public:
   explicit Listener(AudioUnit unit, std::optional<Range> range = {})
       : mThread([=, this] {
-          Samples samples(2, kFrames);
-          for (Float64 time = 0; !mStop; time += kFrames) {
+          ChannelSamples samples(2, kRenderedFrames);
+          for (Float64 time = 0; !mStop; time += kRenderedFrames) {
             const AudioTimeStamp stamp = SampleTime(time);
-            const OSStatus status = AudioUnitRender(unit, nullptr, &stamp, 0, kFrames, &samples.Prepare());
+            const OSStatus status = AudioUnitRender(unit, nullptr, &stamp, 0, kRenderedFrames, &samples.Prepare());
             const auto [low, high] = std::ranges::minmax(samples[0]);
             const bool isRight = status == 0 && (!range || (low >= range->lowest && high <= range->highest));
             EXPECT_TRUE(isRight) << status << ", from " << low << " to " << high;

@@ -27,7 +27,7 @@ void Start(const Unit& unit) { ASSERT_EQ(unit.Set(kUnitProperty_StartTime, Sampl
 /// The next frames of the timeline, which started at 0. They may have to be read first.
 Channels Render(const Unit& unit, UInt32 channels, UInt32 from, UInt32 frames, UInt32 slice = 1000) {
   Channels output(channels);
-  Samples samples(channels, slice);
+  ChannelSamples samples(channels, slice);
   for (UInt32 time = from; time < from + frames; time += slice) {
     EXPECT_EQ(unit.Set(kUnitProperty_FramesReadAhead, time + slice), 0);
     const AudioTimeStamp stamp = SampleTime(time);
@@ -48,7 +48,7 @@ Channels ReadFile(AudioFileID file, UInt32 channels, Float64 sampleRate, SInt64 
       reader.SetClientFormat(HvStreamBasicDescription(sampleRate, HvStreamBasicDescription::kFloat32, channels, false)),
       0);
   EXPECT_EQ(ExtAudioFileSeek(reader, start), 0);
-  Samples samples(channels, frames);
+  ChannelSamples samples(channels, frames);
   EXPECT_EQ(ExtAudioFileRead(reader, &frames, &samples.Prepare()), 0);
   Channels read;
   for (UInt32 i = 0; i < channels; ++i) read.emplace_back(samples[i].begin(), samples[i].begin() + frames);
@@ -209,7 +209,7 @@ TEST(AudioFilePlayer, WaitsForTheFileWhereNobodyHearsItLive) {
   const Unit unit = OpenFilePlayer({file});
   ASSERT_EQ(Schedule(unit, reports.Region(file, 0, kLoop, kLoop, kLoops - 1)), 0);
   Start(unit);
-  Samples samples(2, kSlice);
+  ChannelSamples samples(2, kSlice);
   for (UInt32 time = 0; time < kLoops * kLoop; time += kSlice) {
     const AudioTimeStamp stamp = SampleTime(time);
     ASSERT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, kSlice, &samples.Prepare()), 0);
@@ -233,7 +233,7 @@ TEST(AudioFilePlayer, TellsOfLateRegionsOnly) {
     ASSERT_EQ(Schedule(unit, reports.Region(file, 0)), 0);
     ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_FramesReadAhead, 1'000'000), 0);
     Start(unit);
-    Samples samples(2, 200'000);
+    ChannelSamples samples(2, 200'000);
     {
       const BusyReader busy;
       for (const Float64 time : {0, 200'000}) {

@@ -45,7 +45,7 @@ TEST(AudioFilePlayer, FiftyPlayersKeepUp) {
     ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_FramesReadAhead, 0), 0);
     ASSERT_EQ(unit.Set(kUnitProperty_StartTime, SampleTime(0)), 0);
   }
-  Samples samples(2, kSlice);
+  ChannelSamples samples(2, kSlice);
   for (UInt32 time = 0; time < kFrames + 2 * kSlice; time += kSlice) {
     const AudioTimeStamp stamp = SampleTime(time);
     for (const Unit& unit : units) ASSERT_EQ(AudioUnitRender(unit, nullptr, &stamp, 0, kSlice, &samples.Prepare()), 0);

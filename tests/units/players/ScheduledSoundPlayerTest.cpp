@@ -31,7 +31,7 @@ struct Slice : ScheduledAudioSlice {
     };
   }
 
-  Samples samples;
+  ChannelSamples samples;
   int completions = 0;
   std::function<void()> whenComplete;
 };
@@ -54,7 +54,7 @@ class ScheduledPlayer : public testing::Test {
   std::vector<Float32> Render(UInt32 frames, AudioTimeStamp time = {}) {
     time.sampleTime = std::exchange(mTime, mTime + frames);
     time.flags |= kAudioTimeStamp_SampleTimeValid;
-    Samples samples(2, frames, 99);
+    ChannelSamples samples(2, frames, 99);
     AudioBufferList& list = samples.Prepare();
     mFlags = 0;
     {

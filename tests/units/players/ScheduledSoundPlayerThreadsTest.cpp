@@ -12,7 +12,7 @@ TEST(ScheduledPlayerThreads, SlicesComeAndGoWhileItPlays) {
   for (int i = 0; i < 200; ++i) {
     // After a reset all completions were called, and the records may go.
     std::atomic<int> completions{0};
-    Samples samples(2, 100, 0.5f);
+    ChannelSamples samples(2, 100, 0.5f);
     AudioBufferList& buffers = samples.Prepare();
     std::array<ScheduledAudioSlice, 10> slices{};
     ASSERT_EQ(unit.Set(kUnitProperty_StartTime, SampleTime(-1)), 0);

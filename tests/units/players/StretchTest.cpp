@@ -161,7 +161,7 @@ TEST(OverlapAddTime, CallsNoSoundSilence) {
     isSilent = true;
     UInt32 flags = 0;
     for (UInt32 at = 0; at < 20000; at += slice) {
-      Samples output(1, slice);
+      ChannelSamples output(1, slice);
       const AudioTimeStamp time = SampleTime(10000 + at);
       ASSERT_EQ(AudioUnitRender(unit, &flags, &time, 0, slice, &output.Prepare()), 0);
       if (flags & kRenderAction_OutputIsSilence) {

@@ -46,10 +46,10 @@ Unit OpenVarispeed(ToneSource& source, Float32 rate, UInt32 channels = 1, Float6
 }
 
 /// Renders slice after slice and returns every channel.
-std::vector<std::vector<Float32>> Play(AudioUnit unit, UInt32 channels, UInt32 slices, UInt32 frames = 500,
-                                       Float64 start = 0) {
+std::vector<std::vector<Float32>> PlayAtRate(AudioUnit unit, UInt32 channels, UInt32 slices, UInt32 frames = 500,
+                                             Float64 start = 0) {
   std::vector<std::vector<Float32>> output(channels);
-  Samples slice(channels, frames);
+  ChannelSamples slice(channels, frames);
   for (UInt32 i = 0; i < slices; ++i) {
     AudioTimeStamp time = SampleTime(start + i * frames);
     EXPECT_EQ(AudioUnitRender(unit, nullptr, &time, 0, frames, &slice.Prepare()), 0);
@@ -58,13 +58,13 @@ std::vector<std::vector<Float32>> Play(AudioUnit unit, UInt32 channels, UInt32 s
   return output;
 }
 
-struct Tone {
+struct FoundTone {
   Float64 level;  // dB
   Float64 rest;   // dB: all that is not the tone
 };
 
 /// The sine of that frequency that fits the samples best, after the filters have filled.
-Tone FindTone(const std::vector<Float32>& samples, Float64 cyclesPerFrame) {
+FoundTone FindTone(const std::vector<Float32>& samples, Float64 cyclesPerFrame) {
   Float64 ss = 0, sc = 0, cc = 0, xs = 0, xc = 0;
   const auto visit = [&](auto&& take) {
     for (size_t i = 1000; i < samples.size(); ++i) {
@@ -94,9 +94,9 @@ TEST(Varispeed, PlaysCleanTonesAtTheirNewPitch) {
     for (const Float64 frequency : {1000, 5000, 8000}) {
       ToneSource source{frequency, inputRate};
       const Unit unit = OpenVarispeed(source, rate, channels, outputRate);
-      const auto output = Play(unit, channels, 40);
+      const auto output = PlayAtRate(unit, channels, 40);
       for (UInt32 channel = 0; channel < channels; ++channel) {
-        const Tone tone = FindTone(output[channel], frequency * rate / outputRate);
+        const FoundTone tone = FindTone(output[channel], frequency * rate / outputRate);
         EXPECT_NEAR(tone.level, 20 * std::log10(0.5 / (channel + 1)), 0.02) << rate << ' ' << frequency;
         EXPECT_LT(tone.rest, rest) << rate << ' ' << frequency;
       }
@@ -130,11 +130,11 @@ TEST(Varispeed, ARampOfOneMovesTheOther) {
     AudioUnitParameterEvent event{.parameterID = id, .eventType = kParameterEvent_Ramped};
     event.eventValues.ramp = {.durationInFrames = 500, .startValue = start, .endValue = end};
     ASSERT_EQ(AudioUnitScheduleParameters(unit, &event, 1), 0);
-    Play(unit, 1, 1, 500, now);
+    PlayAtRate(unit, 1, 1, 500, now);
     EXPECT_EQ(unit.Parameter(kVarispeedParameter_PlaybackRate), rate);
     EXPECT_EQ(unit.Parameter(kVarispeedParameter_PlaybackPitch), pitch);
     const UInt64 before = source.frames;
-    Play(unit, 1, 10, 500, now += 500);
+    PlayAtRate(unit, 1, 10, 500, now += 500);
     EXPECT_NEAR(source.frames - before, 5000 * rate, 2);
     now += 5000;
   }
@@ -149,7 +149,7 @@ TEST(Varispeed, LimitsTheRateAndAsksForNoMoreThanASlice) {
   for (const auto& [asked, rate] : {Case{100, 32}, Case{0, 1 / 32.0}, Case{-1, 1 / 32.0}, Case{4, 4}}) {
     ToneSource source{100};
     const Unit unit = OpenVarispeed(source, asked, 2, 44100, 16);
-    Play(unit, 2, 200, 16);
+    PlayAtRate(unit, 2, 200, 16);
     EXPECT_NEAR(source.frames, 3200 * rate, 1) << asked;
     EXPECT_LE(source.largestPull, 16u);
   }
@@ -167,7 +167,7 @@ TEST(Varispeed, ANewQualityKeepsFormatsAndPitch) {
   EXPECT_EQ(unit.Set<UInt32>(kUnitProperty_RenderQuality, 64), 0);
   EXPECT_EQ(changes, 2);
   EXPECT_EQ(unit.Get<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, kUnitScope_Output).sampleRate, 48000);
-  EXPECT_LT(FindTone(Play(unit, 1, 20)[0], 1500 / 48000.0).rest, -60);
+  EXPECT_LT(FindTone(PlayAtRate(unit, 1, 20)[0], 1500 / 48000.0).rest, -60);
 }
 
 TEST(Varispeed, BypassPassesTheInputOnAfterTheLatency) {
@@ -177,7 +177,7 @@ TEST(Varispeed, BypassPassesTheInputOnAfterTheLatency) {
   const Float64 atDoubleSpeed = latency();
   unit.Set<UInt32>(kUnitProperty_Bypass, 1);
   EXPECT_NEAR(latency(), 2 * atDoubleSpeed, 1e-6);
-  const std::vector<Float32> output = Play(unit, 1, 4)[0];
+  const std::vector<Float32> output = PlayAtRate(unit, 1, 4)[0];
   const auto isSound = [](Float32 sample) { return sample != 0; };
   const UInt32 delay = std::find_if(output.begin(), output.end(), isSound) - output.begin() - 1;
   EXPECT_NEAR(delay, latency(), 1);
@@ -191,7 +191,7 @@ TEST(Varispeed, BypassPassesTheInputOnAfterTheLatency) {
 TEST(Varispeed, HostTimesFollowTheOutput) {
   ToneSource source{1000};
   const Unit unit = OpenVarispeed(source, 4, 1, 44100, 1000);
-  Samples slice(1, 1000);
+  ChannelSamples slice(1, 1000);
   AudioTimeStamp time = SampleTime(0);
   time.hostTime = 1000000000;
   time.flags |= kAudioTimeStamp_HostTimeValid;

@@ -54,7 +54,7 @@ class SamplerTest : public testing::Test {
   Signal Render(AudioUnit unit, UInt32 frames, UInt32 slice = 512) {
     Signal signal;
     while (signal.size() < frames) {
-      Samples samples(2, slice);
+      ChannelSamples samples(2, slice);
       AudioBufferList& data = samples.Prepare();
       const AudioTimeStamp time = SampleTime(mTime);
       {
@@ -157,7 +157,7 @@ TEST_F(SamplerTest, OneChannelHasTheSoundOfBothSides) {
   format.channelsPerFrame = 1;
   ASSERT_EQ(mono.Set(kUnitProperty_StreamFormat, format, kUnitScope_Output), 0);
   ASSERT_EQ(AudioUnitInitialize(mono), 0);
-  Samples samples(1, 512);
+  ChannelSamples samples(1, 512);
   for (const UInt32 pan : {0, 64, 127}) {
     EXPECT_EQ(MusicDeviceMIDIEvent(mono, 0xB0, 10, pan, 0), 0);
     EXPECT_EQ(MusicDeviceMIDIEvent(mono, 0x90, 69, 127, 0), 0);

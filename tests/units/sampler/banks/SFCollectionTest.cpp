@@ -29,7 +29,7 @@ Bytes Name(std::string name) {
 int RangeOf(int low, int high) { return high << 8 | low; }
 
 /// Builds a bank of presets that all have one bank number.
-struct Bank {
+struct SoundFont {
   Bytes Make() const {
     Bytes phdr, pbag, pgen, inst, ibag, igen, shdr;
     int program = 0;
@@ -75,7 +75,7 @@ struct Bank {
   }
 };
 
-std::vector<DlsRegion> RegionsOf(const Bank& bank) {
+std::vector<DlsRegion> RegionsOf(const SoundFont& bank) {
   const Bytes file = bank.Make();
   return SFCollection(file).ReadInstrument({kMelodicBank, 0})->regions;
 }
@@ -89,7 +89,7 @@ TEST(SFCollection, FindsPresetsByTheSamplersBankNumbers) {
     UInt32 bank;
   } cases[] = {{0, 0x7900}, {128, 0x7800}, {1, 0x7901}, {0x200, 0x7902}};
   for (const auto& [inFile, bank] : cases) {
-    const Bytes file = Bank{{kWholeInstrument, kWholeInstrument}, {{{kTheSample}}}, {}, inFile}.Make();
+    const Bytes file = SoundFont{{kWholeInstrument, kWholeInstrument}, {{{kTheSample}}}, {}, inFile}.Make();
     SFCollection reader(file);
     ASSERT_TRUE(reader.ReadInstrument({bank, 1})) << inFile;
     EXPECT_EQ(reader.ReadInstrument({bank, 1})->name, "Preset");
@@ -235,7 +235,7 @@ TEST(SFCollection, ChoosesTheRootKey) {
 TEST(SFCollection, WavesKeepTheirNumbersWhateverIsReadFirst) {
   const auto from = [](int offset) { return Zone{{kSF_StartOffset, offset}, kTheSample}; };
   const Zones both = {{{kSF_Instrument, 1}}, {{kSF_Instrument, 0}}};
-  const Bytes file = Bank{{kWholeInstrument, both}, {{{kTheSample}, from(3)}, {from(5)}}}.Make();
+  const Bytes file = SoundFont{{kWholeInstrument, both}, {{{kTheSample}, from(3)}, {from(5)}}}.Make();
   const Float32 expected[] = {10, 13, 15, 13};  // the sample, the first preset's own wave, and two of the second
   for (const UInt32 id : {3, 0, 2, 1}) {
     SFCollection reader(file);
@@ -255,9 +255,9 @@ TEST(SFCollection, WavesKeepTheirNumbersWhateverIsReadFirst) {
 }
 
 TEST(SFCollection, WavesOutsideTheDataAreNotValid) {
-  const Bytes file = Bank{{kWholeInstrument},
-                          {{{kTheSample}}},
-                          {{90, 100, 0, 0}, {90, 101, 0, 0}, {9, 8, 0, 0}, {0, 50, 0, 0, 60, 0x8001}}}
+  const Bytes file = SoundFont{{kWholeInstrument},
+                               {{{kTheSample}}},
+                               {{90, 100, 0, 0}, {90, 101, 0, 0}, {9, 8, 0, 0}, {0, 50, 0, 0, 60, 0x8001}}}
                          .Make();
   SFCollection reader(file);
   EXPECT_TRUE(reader.ReadWave(0)->IsValid());
@@ -270,14 +270,14 @@ TEST(SFCollection, WavesOutsideTheDataAreNotValid) {
 /// 300 zones of a preset with 300 zones of an instrument each.
 TEST(SFCollection, RefusesPresetsThatExplode) {
   const Zones preset(300, {{kSF_Instrument, 0}}), instrument(300, {kTheSample});
-  const Bytes file = Bank{{preset}, {instrument}}.Make();
+  const Bytes file = SoundFont{{preset}, {instrument}}.Make();
   SFCollection reader(file);
   EXPECT_THROW(reader.ReadInstrument({kMelodicBank, 0}), OSStatus);
 }
 
 TEST(SFCollection, SurvivesDamage) {
   const Zones instrument = {{{kSF_SampleModes, 1}}, {kTheSample}, {{kSF_StartOffset, 3}, kTheSample}};
-  const Bytes file = Bank{{kWholeInstrument, kWholeInstrument}, {instrument, instrument}}.Make();
+  const Bytes file = SoundFont{{kWholeInstrument, kWholeInstrument}, {instrument, instrument}}.Make();
   ForDamagedCopies(file, 20000, [](ByteSpan damaged) {
     try {
       SFCollection reader(damaged);
