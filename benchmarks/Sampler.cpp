@@ -110,7 +110,7 @@ class Band {
     constexpr UInt32 kSlice = 512;
     std::thread starter([this] { Check(MusicPlayerStart(mPlayer)); });  // returns when the graph renders
     while (!IsRunning()) std::this_thread::yield();
-    Samples samples(2, kSlice);
+    ChannelSamples samples(2, kSlice);
     Float32 peak = 0;
     for (UInt32 done = 0; done < frames; done += kSlice) {
       AudioTimeStamp time = SampleTime(done);
@@ -246,7 +246,7 @@ void HeldNotes(benchmark::State& state) {
   for (int i = 0; i < 3; ++i) Check(unit.Set(kSamplerProperty_AddZone, zone, kSamplerScope_Layer));
   for (UInt32 key = 40; key < 70; ++key) Check(MusicDeviceMIDIEvent(unit, 0x90, key, 100, 0));
 
-  Samples samples(2, kSlice);
+  ChannelSamples samples(2, kSlice);
   std::vector<Float64> taken;
   for (auto _ : state) {
     const AudioTimeStamp time = SampleTime(static_cast<Float64>(taken.size() * kSlice));
