@@ -25,7 +25,7 @@ enum DequeueResult : UInt32 {
 };
 
 /// What HardwareFormatChanged tells a client.
-enum HardwareChange : UInt32 {
+enum NodeHardwareChange : UInt32 {
   kHardwareChange_SampleRate = 1,
   kHardwareChange_OutputChannels = 2,
   kHardwareChange_InputChannels = 4,
@@ -74,7 +74,7 @@ class AQIONodeClient {
   virtual OSStatus PrepareEnqueueMetadata(UInt32*& outSize, void*& outMetadata);
   virtual void EnqueueCompressedInput(const XAudioTimeStamp& nodeTime, int packets);
 
-  /// The node has adapted to its device. The changes are HardwareChange bits.
+  /// The node has adapted to its device. The changes are NodeHardwareChange bits.
   virtual void HardwareFormatChanged(UInt32 generation, UInt32 changes) = 0;
   /// The device for system sounds appeared or went: for clients that follow it.
   virtual void SystemDeviceChanged() {}

@@ -125,7 +125,7 @@ void AQMEDevice::IO_AdaptToDevice(UInt32 generation) {
   }
 
   UInt32 changes = 0;
-  const auto note = [&](HardwareChange change, bool hasChanged) { changes |= hasChanged ? UInt32{change} : 0; };
+  const auto note = [&](NodeHardwareChange change, bool hasChanged) { changes |= hasChanged ? UInt32{change} : 0; };
   note(kHardwareChange_SampleRate, mDeviceSampleRate != oldRate);
   note(kHardwareChange_OutputChannels, mOutput.deviceFormat.channelsPerFrame != oldOutput.channelsPerFrame);
   note(kHardwareChange_InputChannels, mInput.deviceFormat.channelsPerFrame != oldInput.channelsPerFrame);
