@@ -3,10 +3,6 @@
 set(SONORIX_APART
   # Each file is a format, a codec or a unit, and names the entries of its tables as its neighbours do.
   codecs
-  src/file/formats
-  src/units/effects
-  src/units/mixing
-  src/units/players
   # The codec library takes from them only what it asks for: more would need the framework's inside.
   src/bitstreams
   src/utility

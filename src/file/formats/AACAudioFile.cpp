@@ -307,34 +307,34 @@ std::vector<AudioFormatListItem> ADTSAudioStream::GetPackedFormatList() const {
   return GetFormatListFromCodec(decoder.get(), {{}, cookie.data(), static_cast<UInt32>(cookie.size())});
 }
 
-AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
+AudioFileFormat::Match MatchAACFile(OSType, ByteSpan data) {
   const bool isThis = ADTSHeader().Deserialize(data.data(), static_cast<UInt32>(data.size())) == 0;
   return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kMaybe;
 }
 
-std::vector<UInt32> ListFormatIDs(OSType) {
+std::vector<UInt32> ListAACFormatIDs(OSType) {
   std::vector<UInt32> formatIDs = GetAllFormatIDs();
   std::erase_if(formatIDs, [](UInt32 formatID) { return !IsFormatOfFile(formatID); });
   return formatIDs;
 }
 
-std::vector<AudioStreamBasicDescription> ListDescriptions(OSType fileType, UInt32 formatID) {
-  std::vector<AudioStreamBasicDescription> descriptions = FormatToList(ListFormatIDs(fileType), formatID);
+std::vector<AudioStreamBasicDescription> ListAACDescriptions(OSType fileType, UInt32 formatID) {
+  std::vector<AudioStreamBasicDescription> descriptions = FormatToList(ListAACFormatIDs(fileType), formatID);
   for (AudioStreamBasicDescription& description : descriptions) FillOutAudioDescription(description, {}, false);
   return descriptions;
 }
 
-constexpr const char* kExtensions[] = {"aac", "adts"};
-constexpr UInt32 kKTCCodes[] = {FourCC("aac ")};
+constexpr const char* kAACExtensions[] = {"aac", "adts"};
+constexpr UInt32 kAACKTCCodes[] = {FourCC("aac ")};
 
 }  // namespace
 
 extern const AudioFileFormat kADTSFormat{
     .fileType = kFileType_ADTS,
-    .names = {"AAC ADTS", kExtensions, {}, {}, kKTCCodes},
-    .match = MatchFile,
-    .formatIDs = ListFormatIDs,
-    .descriptions = ListDescriptions,
+    .names = {"AAC ADTS", kAACExtensions, {}, {}, kAACKTCCodes},
+    .match = MatchAACFile,
+    .formatIDs = ListAACFormatIDs,
+    .descriptions = ListAACDescriptions,
     .open = NewFile<AACAudioFile>,
     .create = NewFile<AACAudioFile>,
     .stream = NewStream<ADTSAudioStream>,

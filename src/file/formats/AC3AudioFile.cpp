@@ -113,22 +113,22 @@ bool AC3AudioStream::ReadHeader(ByteSpan bytes, Frame& frame) {
 
 UInt32 AC3AudioStream::GetTagSize(ByteSpan bytes) const { return ID3Size(bytes); }
 
-AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
+AudioFileFormat::Match MatchAC3File(OSType, ByteSpan data) {
   if (data.size() < kAC3HeaderSize) return AudioFileFormat::Match::kMaybe;
   const bool isThis = data.size() >= kStartSize && FindHeader(data.first(kStartSize));
   return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
 }
 
-constexpr const char* kExtensions[] = {"ac3"};
-constexpr const char* kMIMETypes[] = {"audio/ac3", "audio/x-ac3"};
-constexpr UInt32 kKTCCodes[] = {FourCC("ac-3")};
+constexpr const char* kAC3Extensions[] = {"ac3"};
+constexpr const char* kAC3MIMETypes[] = {"audio/ac3", "audio/x-ac3"};
+constexpr UInt32 kAC3KTCCodes[] = {FourCC("ac-3")};
 
 }  // namespace
 
 extern const AudioFileFormat kAC3Format{
     .fileType = kFileType_AC3,
-    .names = {"AC3", kExtensions, {}, kMIMETypes, kKTCCodes},
-    .match = MatchFile,
+    .names = {"AC3", kAC3Extensions, {}, kAC3MIMETypes, kAC3KTCCodes},
+    .match = MatchAC3File,
     .formatIDs = [](OSType) { return std::vector<UInt32>{kFormatID_AC3}; },
     .descriptions = nullptr,
     .open = NewFile<AC3AudioFile>,

@@ -28,7 +28,7 @@ constexpr OSType kChannelLayout = FourCC("CHAN");
 constexpr OSType kTag = FourCC("ID3 ");
 
 constexpr UInt32 kSoundDataHeaderSize = 16;
-constexpr QLStringEncoding kTextEncoding = kQLEncoding_UTF8;
+constexpr QLStringEncoding kAIFFTextEncoding = kQLEncoding_UTF8;
 
 constexpr UInt32 kCompressedFormats[] = {kFormatID_MuLaw, kFormatID_ALaw, FourCC("ZEB3"),
                                          FourCC("ZEB6"),  kFormatID_IMA4, FourCC("QDMC"),
@@ -280,7 +280,7 @@ void AIFFAudioFile::GetMarkerList(UInt32& ioSize, void* outList) {
   for (size_t i = 0; i < markers.size(); ++i) {
     markers[i].markerID = inFile[i].id;
     markers[i].framePosition = inFile[i].position;
-    markers[i].name = CopyFileText(inFile[i].name, kTextEncoding).Release<QLStringRef>();
+    markers[i].name = CopyFileText(inFile[i].name, kAIFFTextEncoding).Release<QLStringRef>();
   }
   ioSize = std::min(ioSize, MarkerListSize(markers.size()));
 }
@@ -293,7 +293,7 @@ void AIFFAudioFile::SetMarkerList(UInt32 size, const void* list) {
   for (const AudioFileMarker& marker : markers) {
     UInt8 name[UINT8_MAX] = {'?'};
     size_t length = 0;
-    QLStringGetBytes(marker.name, kTextEncoding, 0, name, sizeof name, &length);
+    QLStringGetBytes(marker.name, kAIFFTextEncoding, 0, name, sizeof name, &length);
     length = std::max<size_t>(length, 1);
     chunk.Be16(static_cast<UInt16>(marker.markerID));
     chunk.Be32(SaturateTo<UInt32>(std::round(marker.framePosition)));
@@ -315,11 +315,11 @@ void AIFFAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {
       {FourCC("(c) "), InfoDictionaryKeys::sAFDictionary_Copyright},
   };
   for (const auto& [id, key] : kTextChunks) {
-    dictionary.AddString(key, CopyFileText(ReadFirstChunk(id), kTextEncoding));
+    dictionary.AddString(key, CopyFileText(ReadFirstChunk(id), kAIFFTextEncoding));
   }
-  AppendCommentStringToDictionary(dictionary, CopyFileText(ReadFirstChunk(kAnnotation), kTextEncoding));
+  AppendCommentStringToDictionary(dictionary, CopyFileText(ReadFirstChunk(kAnnotation), kAIFFTextEncoding));
   const std::vector<UInt8> comments = ReadFirstChunk(kComments);
-  AppendCommentStringToDictionary(dictionary, CopyFileText(ReadComment(comments), kTextEncoding));
+  AppendCommentStringToDictionary(dictionary, CopyFileText(ReadComment(comments), kAIFFTextEncoding));
   const std::vector<UInt8> tag = ReadFirstChunk(kTag);
   FillInfoDictionaryFromID3Parser(dictionary, ID3MemoryParser(tag));
   ChunkyAudioFile::GetInfoDictionary(dictionary);
@@ -399,7 +399,7 @@ constexpr const char* kAIFFExtensions[] = {"aiff", "aif"};
 constexpr const char* kAIFCExtensions[] = {"aifc", "aiff", "aif"};
 constexpr const char* kAIFFTypeIdentifiers[] = {"public.aiff-audio"};
 constexpr const char* kAIFCTypeIdentifiers[] = {"public.aifc-audio"};
-constexpr const char* kMIMETypes[] = {"audio/aiff", "audio/x-aiff"};
+constexpr const char* kAIFFMIMETypes[] = {"audio/aiff", "audio/x-aiff"};
 constexpr UInt32 kAIFFCodes[] = {kFileType_AIFF};
 constexpr UInt32 kAIFCCodes[] = {kFileType_AIFC};
 
@@ -407,14 +407,14 @@ constexpr UInt32 kBigInteger = kStreamFormat_SignedInteger | kStreamFormat_BigEn
 constexpr UInt32 kBigFloat = kStreamFormat_Float | kStreamFormat_BigEndian | kStreamFormat_Packed;
 constexpr UInt32 kBigUnsigned = kStreamFormat_BigEndian | kStreamFormat_Packed;
 
-AudioFileFormat::Match MatchFile(OSType fileType, ByteSpan data) {
+AudioFileFormat::Match MatchAIFFFile(OSType fileType, ByteSpan data) {
   constexpr size_t kFormTypeOffset = 8;
   const bool isThis = data.size() >= kFormTypeOffset + sizeof(OSType) && LoadBig<OSType>(data.data()) == kContainer &&
                       LoadBig<OSType>(&data[kFormTypeOffset]) == fileType;
   return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
 }
 
-std::vector<UInt32> ListFormatIDs(OSType fileType) {
+std::vector<UInt32> ListAIFFFormatIDs(OSType fileType) {
   std::vector<UInt32> formatIDs = {kFormatID_LinearPCM};
   if (fileType == kFileType_AIFC) {
     formatIDs.insert(formatIDs.end(), std::begin(kCompressedFormats), std::end(kCompressedFormats));
@@ -422,7 +422,7 @@ std::vector<UInt32> ListFormatIDs(OSType fileType) {
   return formatIDs;
 }
 
-std::vector<AudioStreamBasicDescription> ListDescriptions(OSType fileType, UInt32 formatID) {
+std::vector<AudioStreamBasicDescription> ListAIFFDescriptions(OSType fileType, UInt32 formatID) {
   switch (formatID) {
     case kFormatID_LinearPCM: {
       std::vector<AudioStreamBasicDescription> descriptions;
@@ -438,15 +438,15 @@ std::vector<AudioStreamBasicDescription> ListDescriptions(OSType fileType, UInt3
       if (fileType == kFileType_AIFC) return {CompressedFormatToList(formatID)};
       break;
   }
-  return FormatToList(ListFormatIDs(fileType), formatID);
+  return FormatToList(ListAIFFFormatIDs(fileType), formatID);
 }
 
-constexpr AudioFileFormat MakeFormat(OSType fileType, const AudioFileTypeNames& names) {
+constexpr AudioFileFormat MakeAIFFFormat(OSType fileType, const AudioFileTypeNames& names) {
   return {.fileType = fileType,
           .names = names,
-          .match = MatchFile,
-          .formatIDs = ListFormatIDs,
-          .descriptions = ListDescriptions,
+          .match = MatchAIFFFile,
+          .formatIDs = ListAIFFFormatIDs,
+          .descriptions = ListAIFFDescriptions,
           .open = NewFile<AIFFAudioFile>,
           .create = NewFile<AIFFAudioFile>,
           .stream = NewStream<AIFFAudioStream>};
@@ -455,7 +455,7 @@ constexpr AudioFileFormat MakeFormat(OSType fileType, const AudioFileTypeNames& 
 }  // namespace
 
 extern const AudioFileFormat kAIFFFormat =
-    MakeFormat(kFileType_AIFF, {"AIFF", kAIFFExtensions, kAIFFTypeIdentifiers, kMIMETypes, kAIFFCodes});
+    MakeAIFFFormat(kFileType_AIFF, {"AIFF", kAIFFExtensions, kAIFFTypeIdentifiers, kAIFFMIMETypes, kAIFFCodes});
 /// The same files with more data formats.
 extern const AudioFileFormat kAIFCFormat =
-    MakeFormat(kFileType_AIFC, {"AIFC", kAIFCExtensions, kAIFCTypeIdentifiers, kMIMETypes, kAIFCCodes});
+    MakeAIFFFormat(kFileType_AIFC, {"AIFC", kAIFCExtensions, kAIFCTypeIdentifiers, kAIFFMIMETypes, kAIFCCodes});

@@ -224,22 +224,22 @@ void AMRAudioStream::Flush() {
   if (frames.count != 0) DeliverPackets(frames.bytes, 1, &packet);
 }
 
-AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
+AudioFileFormat::Match MatchAMRFile(OSType, ByteSpan data) {
   const bool hasMagic = data.size() >= kAMRMagic.size() && std::equal(kAMRMagic.begin(), kAMRMagic.end(), data.begin());
   return hasMagic ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
 }
 
-constexpr const char* kExtensions[] = {"amr"};
-constexpr const char* kTypeIdentifiers[] = {"public.amr-audio"};
-constexpr UInt32 kKTCCodes[] = {kFormatID_AMR};
+constexpr const char* kAMRExtensions[] = {"amr"};
+constexpr const char* kAMRTypeIdentifiers[] = {"public.amr-audio"};
+constexpr UInt32 kAMRKTCCodes[] = {kFormatID_AMR};
 
 }  // namespace
 
 /// Files are written new but not changed.
 extern const AudioFileFormat kAMRFormat{
     .fileType = kFileType_AMR,
-    .names = {"AMR", kExtensions, kTypeIdentifiers, {}, kKTCCodes},
-    .match = MatchFile,
+    .names = {"AMR", kAMRExtensions, kAMRTypeIdentifiers, {}, kAMRKTCCodes},
+    .match = MatchAMRFile,
     .formatIDs = [](OSType) { return std::vector<UInt32>{kFormatID_AMR}; },
     .descriptions = nullptr,
     .open = NewFile<AMRAudioFile>,

@@ -13,10 +13,10 @@
 namespace {
 
 /// The chunk header and the edit count.
-constexpr UInt32 kSoundDataHeaderSize = ChunkInfo::kWideHeaderSize + sizeof(UInt32);
+constexpr UInt32 kDataChunkHeaderSize = ChunkInfo::kWideHeaderSize + sizeof(UInt32);
 /// Of audio that is moved to let it grow, without being asked to.
 constexpr SInt64 kMostBytesToMove = 1 << 20;
-constexpr SInt64 kPage = 4096;
+constexpr SInt64 kHVFPage = 4096;
 constexpr SInt64 kLargePacket = 1 << 16;
 /// Room for the packets of days.
 constexpr Float64 kLargestReserve = 16 << 20;
@@ -26,7 +26,7 @@ constexpr Float64 kLargestReserve = 16 << 20;
 HVFAudioFile::HVFAudioFile(OSType fileType)
     : ChunkyAudioFile(fileType, {.containerID = 0,
                                  .soundDataID = kHVFChunk_SoundData,
-                                 .soundDataHeaderSize = kSoundDataHeaderSize,
+                                 .soundDataHeaderSize = kDataChunkHeaderSize,
                                  .isBigEndian = true,
                                  .fillerID = kHVFChunk_Filler,
                                  .chunkHeaderSize = ChunkInfo::kWideHeaderSize,
@@ -96,7 +96,7 @@ void HVFAudioFile::OpenSoundData(const ChunkInfo& chunk, SInt64 fileSize) {
   UInt8 editCount[sizeof mEditCount] = {};
   mDataSource->ReadBytes(chunk.DataOffset(), editCount);
   mEditCount = LoadBig<UInt32>(editCount);
-  mDataOffset = chunk.offset + kSoundDataHeaderSize;
+  mDataOffset = chunk.offset + kDataChunkHeaderSize;
 
   const auto dataSize = static_cast<SInt64>(chunk.DataSize());
   const SInt64 available = std::max<SInt64>(0, fileSize - mDataOffset);
@@ -191,11 +191,11 @@ SInt64 HVFAudioFile::GetAlignedDataOffset(SInt64 sizeOfChunks) const {
   // Without a codec the description must do.
   const OSStatus status = AudioFormatGetProperty(kFormatProperty_FormatInfo, 0, nullptr, &size, &format);
   if (status != kNoError) format = mDataFormat;
-  if (format.bytesPerPacket != 0 || format.framesPerPacket == 0) return kPage;
+  if (format.bytesPerPacket != 0 || format.framesPerPacket == 0) return kHVFPage;
   const Float64 bytesPerEntry = format.formatID == kFormatID_Lossless ? 3 : 2;
   const Float64 entries = format.sampleRate / format.framesPerPacket * mReserveDuration;
   const auto tableSize = SaturateTo<SInt64>(std::min(std::ceil(entries * bytesPerEntry), kLargestReserve));
-  return std::max(kPage, (sizeOfChunks + tableSize + kPage + HVFPacketTableHeader::kSize) / kPage * kPage);
+  return std::max(kHVFPage, (sizeOfChunks + tableSize + kHVFPage + HVFPacketTableHeader::kSize) / kHVFPage * kHVFPage);
 }
 
 Float64 HVFAudioFile::GetReserveDuration() {
@@ -344,12 +344,12 @@ struct LinearFormats {
   std::initializer_list<UInt32> bits;
 };
 
-AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
+AudioFileFormat::Match MatchHVFFile(OSType, ByteSpan data) {
   const bool isThis = data.size() >= sizeof(UInt32) && LoadBig<UInt32>(data.data()) == HVFFileHeader::kFileType;
   return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
 }
 
-std::vector<AudioStreamBasicDescription> ListDescriptions(OSType, UInt32 formatID) {
+std::vector<AudioStreamBasicDescription> ListHVFDescriptions(OSType, UInt32 formatID) {
   constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
   constexpr UInt32 kFloat = kStreamFormat_Float | kStreamFormat_Packed;
   if (formatID != kFormatID_LinearPCM) return FormatToList(GetAllFormatIDs(), formatID);
@@ -363,19 +363,19 @@ std::vector<AudioStreamBasicDescription> ListDescriptions(OSType, UInt32 formatI
   return descriptions;
 }
 
-constexpr const char* kExtensions[] = {"hvf"};
+constexpr const char* kHVFExtensions[] = {"hvf"};
 constexpr const char* kForeignExtensions[] = {"hvff"};
-constexpr const char* kTypeIdentifiers[] = {"quorvel.halvane-format"};
-constexpr const char* kMIMETypes[] = {"audio/x-hvf"};
+constexpr const char* kHVFTypeIdentifiers[] = {"quorvel.halvane-format"};
+constexpr const char* kHVFMIMETypes[] = {"audio/x-hvf"};
 
 }  // namespace
 
 extern const AudioFileFormat kHVFFormat{
     .fileType = kFileType_HVF,
-    .names = {"HVF", kExtensions, kTypeIdentifiers, kMIMETypes, {}, kForeignExtensions},
-    .match = MatchFile,
+    .names = {"HVF", kHVFExtensions, kHVFTypeIdentifiers, kHVFMIMETypes, {}, kForeignExtensions},
+    .match = MatchHVFFile,
     .formatIDs = [](OSType) { return GetAllFormatIDs(); },
-    .descriptions = ListDescriptions,
+    .descriptions = ListHVFDescriptions,
     .open = NewFile<HVFAudioFile>,
     .create = NewFile<HVFAudioFile>,
     .stream = NewStream<HVFAudioStream>,

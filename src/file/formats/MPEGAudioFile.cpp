@@ -387,16 +387,16 @@ OSStatus MP3AudioStream::GetBitRate(UInt32& outBitRate) const {
 }
 
 /// Never certain that it is not, as a tag may come first.
-AudioFileFormat::Match MatchFile(OSType fileType, ByteSpan data) {
+AudioFileFormat::Match MatchMPEGFile(OSType fileType, ByteSpan data) {
   const MPEGPacketParser parser(data.data(), static_cast<UInt32>(data.size()));
   const bool isThis = parser.IsValid() && parser.Desc().layer == LayerOf(fileType);
   return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kMaybe;
 }
 
-constexpr AudioFileFormat MakeFormat(OSType fileType, const AudioFileTypeNames& names) {
+constexpr AudioFileFormat MakeMPEGFormat(OSType fileType, const AudioFileTypeNames& names) {
   return {.fileType = fileType,
           .names = names,
-          .match = MatchFile,
+          .match = MatchMPEGFile,
           .formatIDs = [](OSType type) { return std::vector{FormatOfLayer(LayerOf(type))}; },
           .descriptions = nullptr,
           .open = NewFile<MPEGAudioFile>,
@@ -404,18 +404,18 @@ constexpr AudioFileFormat MakeFormat(OSType fileType, const AudioFileTypeNames& 
           .stream = NewStream<MP3AudioStream>};
 }
 
-constexpr const char* kExtensions[][3] = {{"mp1", "mpeg", "mpa"}, {"mp2", "mpeg", "mpa"}, {"mp3", "mpeg", "mpa"}};
-constexpr const char* kTypeIdentifiers[] = {"public.mp3"};
+constexpr const char* kMPEGExtensions[][3] = {{"mp1", "mpeg", "mpa"}, {"mp2", "mpeg", "mpa"}, {"mp3", "mpeg", "mpa"}};
+constexpr const char* kMPEGTypeIdentifiers[] = {"public.mp3"};
 constexpr const char* kLayer2MIMETypes[] = {"audio/mpeg", "audio/x-mpeg"};
 constexpr const char* kLayer3MIMETypes[] = {"audio/mp3", "audio/x-mp3", "audio/x-mpeg3", "audio/x-mpeg", "audio/mpeg"};
-constexpr UInt32 kKTCCodes[][2] = {
+constexpr UInt32 kMPEGKTCCodes[][2] = {
     {FourCC("Mp1 "), FourCC("MPG1")}, {FourCC("Mp2 "), FourCC("MPG2")}, {FourCC("Mp3 "), FourCC("MPG3")}};
 
 }  // namespace
 
 extern const AudioFileFormat kMP1Format =
-    MakeFormat(kFileType_MP1, {"MPEG Layer 1", kExtensions[0], {}, {}, kKTCCodes[0]});
+    MakeMPEGFormat(kFileType_MP1, {"MPEG Layer 1", kMPEGExtensions[0], {}, {}, kMPEGKTCCodes[0]});
 extern const AudioFileFormat kMP2Format =
-    MakeFormat(kFileType_MP2, {"MPEG Layer 2", kExtensions[1], {}, kLayer2MIMETypes, kKTCCodes[1]});
-extern const AudioFileFormat kMP3Format =
-    MakeFormat(kFileType_MP3, {"MPEG Layer 3", kExtensions[2], kTypeIdentifiers, kLayer3MIMETypes, kKTCCodes[2]});
+    MakeMPEGFormat(kFileType_MP2, {"MPEG Layer 2", kMPEGExtensions[1], {}, kLayer2MIMETypes, kMPEGKTCCodes[1]});
+extern const AudioFileFormat kMP3Format = MakeMPEGFormat(
+    kFileType_MP3, {"MPEG Layer 3", kMPEGExtensions[2], kMPEGTypeIdentifiers, kLayer3MIMETypes, kMPEGKTCCodes[2]});

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr size_t kHeaderSize = 4;
+constexpr size_t kFrameHeaderSize = 4;
 constexpr int kMaximumCandidates = 5;
 constexpr int kMaximumMisses = 4;
 constexpr int kNeededMatches = 4;
@@ -13,9 +13,9 @@ constexpr int kNeededMatches = 4;
 
 std::optional<MPEGFrame> MPEGFrameFinder::FindFrame(SInt64 position) {
   while (true) {
-    const ByteSpan bytes = mStream.BytesAt(position, kHeaderSize);
-    if (bytes.size() < kHeaderSize) return std::nullopt;
-    const size_t starts = bytes.size() - kHeaderSize + 1;
+    const ByteSpan bytes = mStream.BytesAt(position, kFrameHeaderSize);
+    if (bytes.size() < kFrameHeaderSize) return std::nullopt;
+    const size_t starts = bytes.size() - kFrameHeaderSize + 1;
     for (size_t i = 0; i < starts; ++i) {
       i = static_cast<size_t>(std::find(bytes.begin() + i, bytes.begin() + starts, 0xFF) - bytes.begin());
       MPEGFrame frame;

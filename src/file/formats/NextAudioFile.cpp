@@ -11,7 +11,7 @@ namespace {
 
 constexpr UInt32 kMagic = FourCC(".snd");
 constexpr UInt32 kLinear = kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_Packed;
-constexpr UInt32 kFloat = kStreamFormat_Float | kStreamFormat_BigEndian | kStreamFormat_Packed;
+constexpr UInt32 kBigEndianFloat = kStreamFormat_Float | kStreamFormat_BigEndian | kStreamFormat_Packed;
 
 struct Encoding {
   UInt32 code;
@@ -25,8 +25,8 @@ constexpr Encoding kEncodings[] = {
     {3, kFormatID_LinearPCM, kLinear, 16},
     {4, kFormatID_LinearPCM, kLinear, 24},
     {5, kFormatID_LinearPCM, kLinear, 32},
-    {6, kFormatID_LinearPCM, kFloat, 32},
-    {7, kFormatID_LinearPCM, kFloat, 64},
+    {6, kFormatID_LinearPCM, kBigEndianFloat, 32},
+    {7, kFormatID_LinearPCM, kBigEndianFloat, 64},
 };
 
 /// The encoding of a data format, or null.
@@ -189,14 +189,14 @@ bool NextAudioStream::ParseHeader() {
   return true;
 }
 
-AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
+AudioFileFormat::Match MatchNextFile(OSType, ByteSpan data) {
   const bool isThis = data.size() >= sizeof kMagic && LoadBig<UInt32>(data.data()) == kMagic;
   return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
 }
 
-std::vector<UInt32> ListFormatIDs(OSType) { return {kFormatID_LinearPCM, kFormatID_MuLaw}; }
+std::vector<UInt32> ListNextFormatIDs(OSType) { return {kFormatID_LinearPCM, kFormatID_MuLaw}; }
 
-std::vector<AudioStreamBasicDescription> ListDescriptions(OSType, UInt32 formatID) {
+std::vector<AudioStreamBasicDescription> ListNextDescriptions(OSType, UInt32 formatID) {
   std::vector<AudioStreamBasicDescription> descriptions;
   for (const Encoding& encoding : kEncodings) {
     if (encoding.formatID != formatID) continue;
@@ -207,19 +207,19 @@ std::vector<AudioStreamBasicDescription> ListDescriptions(OSType, UInt32 formatI
   return descriptions;
 }
 
-constexpr const char* kExtensions[] = {"snd", "au"};
-constexpr const char* kTypeIdentifiers[] = {"public.au-audio", "public.ulaw-audio"};
-constexpr const char* kMIMETypes[] = {"audio/basic", "audio/au", "audio/snd"};
-constexpr UInt32 kKTCCodes[] = {FourCC("NxTs"), FourCC("NeXT"), FourCC("NxTS")};
+constexpr const char* kNextExtensions[] = {"snd", "au"};
+constexpr const char* kNextTypeIdentifiers[] = {"public.au-audio", "public.ulaw-audio"};
+constexpr const char* kNextMIMETypes[] = {"audio/basic", "audio/au", "audio/snd"};
+constexpr UInt32 kNextKTCCodes[] = {FourCC("NxTs"), FourCC("NeXT"), FourCC("NxTS")};
 
 }  // namespace
 
 extern const AudioFileFormat kNextFormat{
     .fileType = kFileType_NeXT,
-    .names = {"NeXT/Sun", kExtensions, kTypeIdentifiers, kMIMETypes, kKTCCodes},
-    .match = MatchFile,
-    .formatIDs = ListFormatIDs,
-    .descriptions = ListDescriptions,
+    .names = {"NeXT/Sun", kNextExtensions, kNextTypeIdentifiers, kNextMIMETypes, kNextKTCCodes},
+    .match = MatchNextFile,
+    .formatIDs = ListNextFormatIDs,
+    .descriptions = ListNextDescriptions,
     .open = NewFile<NextAudioFile>,
     .create = NewFile<NextAudioFile>,
     .stream = NewStream<NextAudioStream>,

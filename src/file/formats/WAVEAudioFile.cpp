@@ -31,9 +31,9 @@ constexpr OSType kInfo = FourCC("INFO");
 constexpr OSType kLabel = FourCC("labl");
 constexpr OSType kNote = FourCC("note");
 
-constexpr UInt32 kContainerHeaderSize = 12;
+constexpr UInt32 kRIFFHeaderSize = 12;
 constexpr UInt32 kCuePointSize = 24;
-constexpr QLStringEncoding kTextEncoding = kQLEncoding_CodePage1252;
+constexpr QLStringEncoding kWAVETextEncoding = kQLEncoding_CodePage1252;
 
 struct ListItem {
   OSType id;
@@ -75,7 +75,7 @@ std::map<UInt32, QLRef> ReadCueNames(std::span<const ListItem> associatedData) {
   std::map<UInt32, QLRef> names;
   for (const ListItem& item : associatedData) {
     if (!NamesCue(item)) continue;
-    names.try_emplace(CueOf(item), CopyFileText(item.data.subspan(sizeof(UInt32)), kTextEncoding));
+    names.try_emplace(CueOf(item), CopyFileText(item.data.subspan(sizeof(UInt32)), kWAVETextEncoding));
   }
   return names;
 }
@@ -370,7 +370,7 @@ void WAVEAudioFile::SetMarkerList(UInt32 size, const void* list) {
     const auto hasNameIn = [&](QLStringEncoding encoding) {
       return marker.name && QLStringGetCString(marker.name, name, sizeof name, encoding);
     };
-    if (hasNameIn(kTextEncoding) || hasNameIn(kQLEncoding_UTF8)) names[cueID] = name;
+    if (hasNameIn(kWAVETextEncoding) || hasNameIn(kQLEncoding_UTF8)) names[cueID] = name;
   }
   AddUniqueChunk(kCue, cuePoints.Span());
   if (names.empty()) return;
@@ -425,7 +425,7 @@ void WAVEAudioFile::GetInfoDictionary(HvQLDictionary& dictionary) {
   const std::vector<ListItem> items = ReadList(list);
   for (const auto& [id, key] : kInfoTexts) {
     const auto item = std::ranges::find(items, id, &ListItem::id);
-    if (item != items.end()) dictionary.AddString(key, CopyFileText(item->data, kTextEncoding));
+    if (item != items.end()) dictionary.AddString(key, CopyFileText(item->data, kWAVETextEncoding));
   }
   ChunkyAudioFile::GetInfoDictionary(dictionary);
 }
@@ -492,17 +492,17 @@ void WAVEAudioStream::BeginAudio(const Chunk& chunk, ByteReader&) {
   AnnounceAudio(isOpenEnded || chunk.size == kUnknownDataSize ? -1 : chunk.size, start);
 }
 
-AudioFileFormat::Match MatchFile(OSType, ByteSpan data) {
-  if (data.size() < kContainerHeaderSize) return AudioFileFormat::Match::kNo;
+AudioFileFormat::Match MatchWAVEFile(OSType, ByteSpan data) {
+  if (data.size() < kRIFFHeaderSize) return AudioFileFormat::Match::kNo;
   const auto id = LoadBig<OSType>(data.data());
   const auto formType = LoadBig<OSType>(data.data() + ChunkInfo::kHeaderSize);
   const bool isThis = (id == kRIFF || id == kRF64) && formType == kWAVE;
   return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
 }
 
-std::vector<UInt32> ListFormatIDs(OSType) { return {kFormatID_LinearPCM, kFormatID_MuLaw, kFormatID_ALaw}; }
+std::vector<UInt32> ListWAVEFormatIDs(OSType) { return {kFormatID_LinearPCM, kFormatID_MuLaw, kFormatID_ALaw}; }
 
-std::vector<AudioStreamBasicDescription> ListDescriptions(OSType, UInt32 formatID) {
+std::vector<AudioStreamBasicDescription> ListWAVEDescriptions(OSType, UInt32 formatID) {
   constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
   constexpr UInt32 kFloat = kStreamFormat_Float | kStreamFormat_Packed;
   switch (formatID) {
@@ -521,19 +521,19 @@ std::vector<AudioStreamBasicDescription> ListDescriptions(OSType, UInt32 formatI
   }
 }
 
-constexpr const char* kExtensions[] = {"wav"};
-constexpr const char* kTypeIdentifiers[] = {"public.wave-audio"};
-constexpr const char* kMIMETypes[] = {"audio/wav", "audio/wave", "audio/x-wav"};
-constexpr UInt32 kKTCCodes[] = {kWAVE, FourCC(".WAV"), kRF64};
+constexpr const char* kWAVEExtensions[] = {"wav"};
+constexpr const char* kWAVETypeIdentifiers[] = {"public.wave-audio"};
+constexpr const char* kWAVEMIMETypes[] = {"audio/wav", "audio/wave", "audio/x-wav"};
+constexpr UInt32 kWAVEKTCCodes[] = {kWAVE, FourCC(".WAV"), kRF64};
 
 }  // namespace
 
 extern const AudioFileFormat kWAVEFormat{
     .fileType = kFileType_WAVE,
-    .names = {"WAVE", kExtensions, kTypeIdentifiers, kMIMETypes, kKTCCodes},
-    .match = MatchFile,
-    .formatIDs = ListFormatIDs,
-    .descriptions = ListDescriptions,
+    .names = {"WAVE", kWAVEExtensions, kWAVETypeIdentifiers, kWAVEMIMETypes, kWAVEKTCCodes},
+    .match = MatchWAVEFile,
+    .formatIDs = ListWAVEFormatIDs,
+    .descriptions = ListWAVEDescriptions,
     .open = NewFile<WAVEAudioFile>,
     .create = NewFile<WAVEAudioFile>,
     .stream = NewStream<WAVEAudioStream>,

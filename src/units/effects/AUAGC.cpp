@@ -14,10 +14,10 @@ namespace {
 enum : UInt32 {
   kSlowLowerCut = SONORIX_4CC("sllc"),
   kSlowUpperCut = SONORIX_4CC("sluc"),
-  kBlockSize = SONORIX_4CC("blks"),
+  kAGCBlockSize = SONORIX_4CC("blks"),
   kPreGain = SONORIX_4CC("preg"),
   kMaximumLoudness = SONORIX_4CC("mlth"),
-  kNoiseThreshold = SONORIX_4CC("posg"),
+  kAGCNoiseThreshold = SONORIX_4CC("posg"),
   kSlowRiseRate = SONORIX_4CC("slls"),
   kSlowFallRate = SONORIX_4CC("slus"),
   kSlowTime = SONORIX_4CC("slbs"),
@@ -35,15 +35,15 @@ enum : UInt32 {
 };
 
 // "SLD" and "FLD" are the slow and the fast level detector.
-constexpr AUParameterRow kPresetParameters[] = {
+constexpr AUParameterRow kAGCPresetParameters[] = {
     {kSlowLowerCut, "SLD lower cut threshold dB", kParameterUnit_Decibels, -100, 0, -30},
     {kSlowUpperCut, "SLD upper cut threshold dB", kParameterUnit_Decibels, -100, 0, -24},
 };
-constexpr AUParameterRow kParameters[] = {
-    {kBlockSize, "Block Size samples", kParameterUnit_Generic, 1, 4096, 64},
+constexpr AUParameterRow kAGCParameters[] = {
+    {kAGCBlockSize, "Block Size samples", kParameterUnit_Generic, 1, 4096, 64},
     {kPreGain, "Pre gain dB", kParameterUnit_Decibels, -30, 30, 0},
     {kMaximumLoudness, "Max loudness threshold dB", kParameterUnit_Decibels, -10, 10, 0},
-    {kNoiseThreshold, "Noise threshold dB", kParameterUnit_Decibels, -100, 0, -45},  // kept for its callers
+    {kAGCNoiseThreshold, "Noise threshold dB", kParameterUnit_Decibels, -100, 0, -45},  // kept for its callers
     {kSlowRiseRate, "SLD bring up slew rate dB/sec", kParameterUnit_Generic, 0, 100, 10},
     {kSlowFallRate, "SLD bring down slew rate dB/sec", kParameterUnit_Generic, 0, 100, 65},
     {kSlowTime, "SLD time const sec", kParameterUnit_Generic, 0.01f, 6, 5},
@@ -61,7 +61,7 @@ constexpr AUParameterRow kParameters[] = {
 };
 
 constexpr Float32 kNarrowband[] = {-30, -24}, kWideband[] = {-30, -18};
-constexpr AUPresetRow kPresets[] = {{"Vistacall", kNarrowband}, {"Brinkwell", kWideband}};
+constexpr AUPresetRow kAGCPresets[] = {{"Vistacall", kNarrowband}, {"Brinkwell", kWideband}};
 
 Float32 Decibels(Float64 power) { return static_cast<Float32>(10 * std::log10(power + 1e-10)); }
 
@@ -118,7 +118,7 @@ class AGCKernel : public AUKernelBase {
  public:
   explicit AGCKernel(AUEffectBase& unit)
       : AUKernelBase(unit),
-        mBlocksPerSecond(GetSampleRate() / std::floor(unit.GetInRange(kBlockSize))),
+        mBlocksPerSecond(GetSampleRate() / std::floor(unit.GetInRange(kAGCBlockSize))),
         mSilenceDetector(mBlocksPerSecond),
         mSlowDetector(6 * mBlocksPerSecond),
         mFastDetector(6 * mBlocksPerSecond) {}
@@ -270,9 +270,9 @@ class AUAGC : public AUEffectBase {
  public:
   explicit AUAGC(AudioComponentInstance instance) : AUEffectBase(instance, HvStreamBasicDescription::kFloat32) {
     UseFormat({44100, HvStreamBasicDescription::kFloat32, 1, false});
-    UseParameters(kPresetParameters);
-    UseParameters(kParameters);
-    UsePresets(kPresets);
+    UseParameters(kAGCPresetParameters);
+    UseParameters(kAGCParameters);
+    UsePresets(kAGCPresets);
   }
 
   bool SupportsTail() override { return true; }

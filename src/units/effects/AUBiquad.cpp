@@ -14,22 +14,22 @@
 namespace {
 
 enum : UInt32 {
-  kType = SONORIX_4CC("bqtp"),
+  kBiquadType = SONORIX_4CC("bqtp"),
   kFrequency = SONORIX_4CC("freq"),
   kGain = SONORIX_4CC("gain"),
   kBandwidth = SONORIX_4CC("bdwt")
 };
-enum { kLowPass, kHighPass, kParametric };
+enum { kBiquad_LowPass, kBiquad_HighPass, kBiquad_Parametric };
 
-constexpr const char* kTypeNames[] = {"Low Pass", "High Pass", "Parametric"};
-constexpr AUParameterRow kParameters[] = {
-    {.id = kType,
+constexpr const char* kBiquadTypeNames[] = {"Low Pass", "High Pass", "Parametric"};
+constexpr AUParameterRow kBiquadParameters[] = {
+    {.id = kBiquadType,
      .name = "type",
      .unit = kParameterUnit_Indexed,
-     .minimum = kLowPass,
-     .maximum = kParametric,
-     .defaultValue = kParametric,
-     .valueNames = kTypeNames},
+     .minimum = kBiquad_LowPass,
+     .maximum = kBiquad_Parametric,
+     .defaultValue = kBiquad_Parametric,
+     .valueNames = kBiquadTypeNames},
     {kFrequency, "frequency", kParameterUnit_Hertz, 5, AUParameterMaximum::OfSampleRate(0.49), 1000},
     {kGain, "gain", kParameterUnit_Decibels, -96, 24, 0},            // of the parametric type
     {kBandwidth, "bandwidth", kParameterUnit_Octaves, 0.001, 7, 1},  // likewise
@@ -40,7 +40,7 @@ class AUBiquad : public AUEffectBase {
  public:
   explicit AUBiquad(AudioComponentInstance instance) : AUEffectBase(instance, HvStreamBasicDescription::kFixed824) {
     UseFormat({44100, HvStreamBasicDescription::kFixed824, 2, true});
-    UseParameters(kParameters);
+    UseParameters(kBiquadParameters);
   }
 
   void Initialize() override {
@@ -95,14 +95,14 @@ class AUBiquad : public AUEffectBase {
     BiquadCoefficients section;
     if (sampleRate > 0 && frequency <= 0.49 * sampleRate) {
       const Float64 w = 2 * std::numbers::pi * frequency / sampleRate;
-      switch (SaturateTo<UInt32>(Globals().GetParameter(kType))) {
-        case kLowPass:
+      switch (SaturateTo<UInt32>(Globals().GetParameter(kBiquadType))) {
+        case kBiquad_LowPass:
           section.Set(BiquadCoefficients::kLowPass, w, 0);
           break;
-        case kHighPass:
+        case kBiquad_HighPass:
           section.Set(BiquadCoefficients::kHighPass, w, 0);
           break;
-        case kParametric: {
+        case kBiquad_Parametric: {
           // Boost and cut by the same amount cancel each other.
           const Float64 octaves = Globals().GetParameter(kBandwidth);
           const Float64 Q = 1 / (2 * std::sinh(std::numbers::ln2 / 2 * octaves * w / std::sin(w)));

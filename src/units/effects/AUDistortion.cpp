@@ -27,9 +27,9 @@ constexpr const char* kClumpNames[] = {"delay",     "ring modulation", "decimati
 constexpr UInt32 kFine = kParameterFlags_ReadWrite | kParameterFlag_HighResolution;
 constexpr UInt32 kFineSquareRoot = kFine | kParameterFlag_DisplaySquareRoot;
 constexpr UInt32 kFineCubed = kFine | kParameterFlag_DisplayCubed;
-constexpr UInt32 kFineLogarithmic = kFine | kParameterFlag_DisplayLogarithmic;
+constexpr UInt32 kFineLogarithmicDisplay = kFine | kParameterFlag_DisplayLogarithmic;
 
-constexpr AUParameterRow kParameters[] = {
+constexpr AUParameterRow kDistortionParameters[] = {
     {kDistortionParameter_Delay, "delay", kParameterUnit_Milliseconds, 0.1, 500, 0.1, kFineSquareRoot, kDelayClump},
     {kDistortionParameter_Decay, "decay", kParameterUnit_Rate, 0.1, 50, 1, kFineSquareRoot, kDelayClump},
     {kDistortionParameter_DelayMix, "delay mix", kParameterUnit_Percent, 0, 100, 50, kParameterFlags_ReadWrite,
@@ -47,10 +47,10 @@ constexpr AUParameterRow kParameters[] = {
      kPolynomialClump},
     {kDistortionParameter_PolynomialMix, "polynomial mix", kParameterUnit_Percent, 0, 100, 50,
      kParameterFlags_ReadWrite, kPolynomialClump},
-    {kDistortionParameter_RingFrequency1, "ring mod freq 1", kParameterUnit_Hertz, 0.5, 8000, 100, kFineLogarithmic,
-     kRingClump},
-    {kDistortionParameter_RingFrequency2, "ring mod freq 2", kParameterUnit_Hertz, 0.5, 8000, 100, kFineLogarithmic,
-     kRingClump},
+    {kDistortionParameter_RingFrequency1, "ring mod freq 1", kParameterUnit_Hertz, 0.5, 8000, 100,
+     kFineLogarithmicDisplay, kRingClump},
+    {kDistortionParameter_RingFrequency2, "ring mod freq 2", kParameterUnit_Hertz, 0.5, 8000, 100,
+     kFineLogarithmicDisplay, kRingClump},
     {kDistortionParameter_RingBalance, "ring mod balance", kParameterUnit_Percent, 0, 100, 50,
      kParameterFlags_ReadWrite, kRingClump},
     {kDistortionParameter_RingMix, "ring mod mix", kParameterUnit_Percent, 0, 100, 0, kParameterFlags_ReadWrite,
@@ -61,12 +61,12 @@ constexpr AUParameterRow kParameters[] = {
      kMixClump},
 };
 
-struct Preset {
+struct DistortionPreset {
   const char* name;
-  Float32 values[std::size(kParameters)];
+  Float32 values[std::size(kDistortionParameters)];
 };
 // clang-format off
-constexpr Preset kPresets[] = {
+constexpr DistortionPreset kDistortionPresets[] = {
     {"Drums - Bit Brush", {4.6, 9.73, 3.4, 0.5, 65.2, 100, 0, 18.11, 0, 100, 44, 1147, 50, 0, -0.9, 44.6}},
     {"Drums - Buffer Beats", {15.5, 35.7, 75.7, 0, 0, 0, 0, 0, 15, 82.4, 324.5, 303.9, 52, 16.9, -0.3, 100}},
     {"Drums - Lo-Fi", {1.6, 0.68, 84.5, 12, 18.7, 0, 0, 0.95, 8, 100, 4000, 5000, 50, 13.5, 20, 100}},
@@ -93,9 +93,9 @@ constexpr Preset kPresets[] = {
     {"Speech - Waves", {0.1, 0.1, 0, 0, 0, 0, 0, 0, 0, 0, 44, 48, 50, 100, 16.6, 100}},
 };
 // clang-format on
-constexpr auto kPresetRows = [] {
-  std::array<AUPresetRow, std::size(kPresets)> rows;
-  for (size_t i = 0; i < rows.size(); ++i) rows[i] = {kPresets[i].name, kPresets[i].values};
+constexpr auto kDistortionPresetRows = [] {
+  std::array<AUPresetRow, std::size(kDistortionPresets)> rows;
+  for (size_t i = 0; i < rows.size(); ++i) rows[i] = {kDistortionPresets[i].name, kDistortionPresets[i].values};
   return rows;
 }();
 
@@ -138,7 +138,7 @@ class SineOscillator {
 class AUDistortionKernel : public AUKernelBase {
  public:
   explicit AUDistortionKernel(AUEffectBase& unit) : AUKernelBase(unit) {
-    const Float64 longest = kParameters[kDistortionParameter_Delay].maximum.value / 1000 * GetSampleRate();
+    const Float64 longest = kDistortionParameters[kDistortionParameter_Delay].maximum.value / 1000 * GetSampleRate();
     mDelayLine.resize(std::bit_ceil(SaturateTo<UInt32>(longest) + 1));
   }
 
@@ -195,7 +195,7 @@ class AUDistortionKernel : public AUKernelBase {
   static constexpr Float32 kPole = 0.995f;  // of the filters that take out the constant part
 
   Float32 Get(UInt32 id) {
-    const AUParameterRow& row = kParameters[id];
+    const AUParameterRow& row = kDistortionParameters[id];
     return std::clamp(GetParameter(id), row.minimum, row.maximum.value);
   }
 
@@ -270,9 +270,9 @@ class AUDistortion : public AUEffectBase {
         AUProperty<&AUDistortion::GetRenderQuality, &AUDistortion::SetRenderQuality>(kUnitProperty_RenderQuality,
                                                                                      kGlobalScope, true),
     };
-    UseParameters(kParameters);
+    UseParameters(kDistortionParameters);
     UseProperties(kProperties);
-    UsePresets(kPresetRows);
+    UsePresets(kDistortionPresetRows);
   }
 
   bool SupportsTail() override { return true; }

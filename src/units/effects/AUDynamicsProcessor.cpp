@@ -8,7 +8,7 @@ namespace {
 
 constexpr UInt32 kMeterFlags = kParameterFlag_Readable | kParameterFlag_ReadOnlyMeter;
 
-constexpr AUParameterRow kParameters[] = {
+constexpr AUParameterRow kDynamicsParameters[] = {
     {kDynamicsParameter_CompressionThreshold, "compression threshold", kParameterUnit_Decibels, -100, 20, -15},
     {kDynamicsParameter_Headroom, "headroom", kParameterUnit_Decibels, 0.1, 40, 5.6},
     {kDynamicsParameter_ExpansionRatio, "expansion ratio", kParameterUnit_Rate, 1, 50, 1, kParameterFlags_Logarithmic},
@@ -20,11 +20,11 @@ constexpr AUParameterRow kParameters[] = {
     {kDynamicsParameter_MasterGain, "master gain", kParameterUnit_Decibels, -40, 40, 0},
 };
 
-constexpr Float32 kPresetValues[][std::size(kParameters)] = {
+constexpr Float32 kPresetValues[][std::size(kDynamicsParameters)] = {
     {-35, 30, 1, -100, 0.03, 0.03, 0}, {-25, 5, 1, -100, 0.02, 0.02, 0}, {-35, 40, 1, -100, 0.05, 0.2, 0},
     {20, 40, 2, -50, 0.05, 0.05, 0},   {20, 40, 4, -50, 0.05, 0.05, 0},  {20, 40, 50, -50, 0.05, 0.05, 0},
 };
-constexpr AUPresetRow kPresets[] = {
+constexpr AUPresetRow kDynamicsPresets[] = {
     {"Fast and Smooth", kPresetValues[0]}, {"Hard", kPresetValues[1]},        {"Light", kPresetValues[2]},
     {"Light Gate", kPresetValues[3]},      {"Medium Gate", kPresetValues[4]}, {"Hard Gate", kPresetValues[5]},
 };
@@ -46,8 +46,8 @@ class AUDynamicsProcessor : public LinkedEffect<AUDynamicsProcessor, CompressorK
        -120}};
 
   explicit AUDynamicsProcessor(AudioComponentInstance instance) : LinkedEffect(instance) {
-    UseParameters(kParameters);
-    UsePresets(kPresets);
+    UseParameters(kDynamicsParameters);
+    UsePresets(kDynamicsPresets);
   }
 
   CompressorKernel::Settings ReadSettings() {

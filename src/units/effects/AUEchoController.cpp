@@ -10,8 +10,8 @@
 namespace {
 
 enum : UInt32 {
-  kType = 0,
-  kBlockSize = 1,
+  kEngineType = 0,
+  kEngineBlockSize = 1,
   kSuppressionLevel = 2,
   kFilterLength = 3,
   kFilterSize = 4,
@@ -35,9 +35,9 @@ constexpr const char* kSuppressorTypeNames[] = {"Speex", "Res", "None"};
 
 constexpr auto kGeneric = kParameterUnit_Generic, kDecibels = kParameterUnit_Decibels;
 constexpr UInt32 kShown = kParameterFlag_Readable;
-constexpr AUParameterRow kParameters[] = {
-    {kType, "type", kGeneric, 0, 1, 1, kShown},
-    {kBlockSize, "blk sz", kParameterUnit_SampleFrames, 0, 500, 480},
+constexpr AUParameterRow kEchoControllerParameters[] = {
+    {kEngineType, "type", kGeneric, 0, 1, 1, kShown},
+    {kEngineBlockSize, "blk sz", kParameterUnit_SampleFrames, 0, 500, 480},
     {.id = kSuppressionLevel,
      .name = "lnr supp lev",
      .unit = kParameterUnit_Indexed,
@@ -68,14 +68,15 @@ constexpr AUParameterRow kParameters[] = {
     {kGateDisableDelta, "gate delta EIR disable", kGeneric, 0, 1, 0},
 };
 
-constexpr AUPresetRow kPresets[] = {{"TypeDefault"}, {"Type1"}, {"Type2"}, {"Type3"}, {"Type4"}, {"Type5"}};
+constexpr AUPresetRow kEchoControllerPresets[] = {{"TypeDefault"}, {"Type1"}, {"Type2"},
+                                                  {"Type3"},       {"Type4"}, {"Type5"}};
 
 /// Gives a microphone (the first input) and what the loudspeaker plays (the second) to an echo-control engine.
 class AUEchoController : public ProcessedEffect {
  public:
   explicit AUEchoController(AudioComponentInstance instance) : ProcessedEffect(instance, 2, 22050) {
-    UseParameters(kParameters);
-    UsePresets(kPresets);
+    UseParameters(kEchoControllerParameters);
+    UsePresets(kEchoControllerPresets);
   }
 
   void Initialize() override {
@@ -91,7 +92,7 @@ class AUEchoController : public ProcessedEffect {
   void SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32 bufferOffset) override {
     if (IsInitialized() && (id == kNoiseSuppressionMode || id == kGateDisableDelta)) return;
     ProcessedEffect::SetParameter(id, scope, element, value, bufferOffset);
-    if (id == kType || id == kBlockSize || id == kFilterLength || id == kSuppressorType) RemakeEngine();
+    if (id == kEngineType || id == kEngineBlockSize || id == kFilterLength || id == kSuppressorType) RemakeEngine();
   }
   void RestoreState(QLPropertyListRef state) override {
     ProcessedEffect::RestoreState(state);
@@ -136,11 +137,11 @@ class AUEchoController : public ProcessedEffect {
   UInt32 GetCount(UInt32 id) { return SaturateTo<UInt32>(GetInRange(id)); }
   SInt32 GetInteger(UInt32 id) { return SaturateTo<SInt32>(GetInRange(id)); }
   /// One type of engine knows levels of suppression, the other one is configured in detail.
-  bool HasLevels() { return GetCount(kType) != 0; }
+  bool HasLevels() { return GetCount(kEngineType) != 0; }
   bool HasSpeex() { return GetCount(kSuppressorType) == 0; }
 
   bool Counts(UInt32 id) {
-    if (id == kType || id == kBlockSize) return true;
+    if (id == kEngineType || id == kEngineBlockSize) return true;
     if (HasLevels() || id == kSuppressionLevel) return HasLevels() && id == kSuppressionLevel;
     if (id >= kDenoise && id < kGateEnable) return HasSpeex();
     return id <= kGateEnable || GetCount(kGateEnable) != 0;
@@ -148,8 +149,8 @@ class AUEchoController : public ProcessedEffect {
 
   void MakeEngine() {
     mEngine.reset();
-    auto engine = VipEchoController::CreateInstance(GetCount(kType));
-    mBlockFrames = GetCount(kBlockSize);
+    auto engine = VipEchoController::CreateInstance(GetCount(kEngineType));
+    mBlockFrames = GetCount(kEngineBlockSize);
     if (!engine || mBlockFrames == 0) Throw(kUnitError_FormatNotSupported);
 
     const SInt32 speex[] = {GetInteger(kFilterLength), 1, GetInteger(kNoiseSuppressionLevel), 0,

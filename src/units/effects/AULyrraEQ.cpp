@@ -18,12 +18,12 @@ namespace {
 constexpr UInt32 kSections = 3;
 constexpr Float32 kNone = -1;
 
-struct Preset {
+struct LyrraEQPreset {
   const char* name;
   std::array<Float32, kSections> filters;
   UInt32 gain = 1 << 24;  // 8.24: room for the loudest boost
 };
-constexpr Preset kPresets[] = {
+constexpr LyrraEQPreset kLyrraEQPresets[] = {
     {"Disabled", {kNone, kNone, kNone}},
     {"Acoustic", {0, 1, 2}, 9600346},
     {"Bass Booster", {3, kNone, kNone}, 8407306},
@@ -48,13 +48,13 @@ constexpr Preset kPresets[] = {
     {"Treble Reducer", {50, kNone, kNone}},
     {"Vocal Booster", {51, 52, 53}, 9574682},
 };
-constexpr auto kPresetRows = [] {
-  std::array<AUPresetRow, std::size(kPresets)> rows;
-  for (size_t i = 0; i < rows.size(); ++i) rows[i] = {kPresets[i].name, kPresets[i].filters};
+constexpr auto kLyrraEQPresetRows = [] {
+  std::array<AUPresetRow, std::size(kLyrraEQPresets)> rows;
+  for (size_t i = 0; i < rows.size(); ++i) rows[i] = {kLyrraEQPresets[i].name, kLyrraEQPresets[i].filters};
   return rows;
 }();
 
-constexpr AUParameterRow kParameters[] = {
+constexpr AUParameterRow kLyrraEQParameters[] = {
     {0, "Filter1 Index", kParameterUnit_Indexed, kNone, kPresetFilters - 1, kNone},
     {1, "Filter2 Index", kParameterUnit_Indexed, kNone, kPresetFilters - 1, kNone},
     {2, "Filter3 Index", kParameterUnit_Indexed, kNone, kPresetFilters - 1, kNone},
@@ -68,9 +68,9 @@ class AULyrraEQ : public AUBase {
         AUProperty<&AULyrraEQ::GetBypass, &AULyrraEQ::SetBypass>(kUnitProperty_Bypass, kGlobalScope, true),
         AUProperty<&AULyrraEQ::GetSpecialRender>(kUnitProperty_SpecialRenderCallback),
     };
-    UseParameters(kParameters);
+    UseParameters(kLyrraEQParameters);
     UseProperties(kProperties);
-    UsePresets(kPresetRows);
+    UsePresets(kLyrraEQPresetRows);
   }
   ~AULyrraEQ() override { DisposeConverter(); }
 
@@ -152,8 +152,8 @@ class AULyrraEQ : public AUBase {
 
   /// Numbers without a preset only begin the filters anew.
   void NewFactoryPresetSet(const AUPreset& preset) override {
-    if (static_cast<UInt32>(preset.presetNumber) >= std::size(kPresets)) return DoReset(kUnitScope_Global, 0);
-    mPresetGain = kPresets[preset.presetNumber].gain;
+    if (static_cast<UInt32>(preset.presetNumber) >= std::size(kLyrraEQPresets)) return DoReset(kUnitScope_Global, 0);
+    mPresetGain = kLyrraEQPresets[preset.presetNumber].gain;
     AUBase::NewFactoryPresetSet(preset);
   }
 
@@ -161,7 +161,7 @@ class AULyrraEQ : public AUBase {
   void RestoreState(QLPropertyListRef state) override {
     AUBase::RestoreState(state);
     mPresetGain = 1 << 24;
-    for (const Preset& preset : kPresets) {
+    for (const LyrraEQPreset& preset : kLyrraEQPresets) {
       const auto isChosen = [&](UInt32 i) { return Globals().GetParameter(i) == preset.filters[i]; };
       if (isChosen(0) && isChosen(1) && isChosen(2)) mPresetGain = preset.gain;
     }

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr UInt32 kNonRealTime = kParameterFlags_ReadWrite | kParameterFlag_NonRealTime;
-constexpr AUParameterRow kParameters[] = {
+constexpr AUParameterRow kReverbParameters[] = {
     {kReverbParameter_DryWetMix, "dry/wet mix", kParameterUnit_Percent, 0, 100, 50},
     {kReverbParameter_Gain, "gain", kParameterUnit_Decibels, -20, 20, 0},
     {kReverbParameter_MinDelayTime, "min delay time", kParameterUnit_Seconds, 0.0001, 1, 0.008,
@@ -33,7 +33,7 @@ class AUMatrixReverbLite : public AUBase {
                                                                                    true),
     };
     UseSamples(HvStreamBasicDescription::kFloat32);
-    UseParameters(kParameters);
+    UseParameters(kReverbParameters);
     UseProperties(kProperties);
     CreateElements();
     // A new unit is nearly dry.
@@ -104,7 +104,7 @@ class AUMatrixReverbLite : public AUBase {
   };
 
   Float32 Get(UInt32 id) {
-    const AUParameterRow& row = kParameters[id];
+    const AUParameterRow& row = kReverbParameters[id];
     return std::clamp(Globals().GetParameter(id), row.minimum, row.maximum.value);
   }
 

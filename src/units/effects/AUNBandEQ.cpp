@@ -35,7 +35,7 @@ constexpr FilterType kFilterTypes[] = {
     {"Resonant Low Shelf", BiquadCoefficients::kLowShelf, true, true},
     {"Resonant High Shelf", BiquadCoefficients::kHighShelf, true, true},
 };
-constexpr auto kTypeNames = [] {
+constexpr auto kBandTypeNames = [] {
   std::array<const char*, std::size(kFilterTypes)> names;
   for (size_t i = 0; i < names.size(); ++i) names[i] = kFilterTypes[i].name;
   return names;
@@ -50,7 +50,7 @@ constexpr AUParameterRow kBandParameters[] = {
      .minimum = 0,
      .maximum = std::size(kFilterTypes) - 1,
      .defaultValue = 0,
-     .valueNames = kTypeNames},
+     .valueNames = kBandTypeNames},
     {kNBandEQParameter_Frequency, "frequency", kParameterUnit_Hertz, 20, AUParameterMaximum::OfSampleRate(0.49), 1000},
     {kNBandEQParameter_Gain, "gain", kParameterUnit_Decibels, -96, 24, 0},
     {kNBandEQParameter_Bandwidth, "bandwidth", kParameterUnit_Octaves, 0.05, 5, 0.5},

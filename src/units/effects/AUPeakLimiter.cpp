@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr AUParameterRow kParameters[] = {
+constexpr AUParameterRow kLimiterParameters[] = {
     {kLimiterParameter_AttackTime, "attack time", kParameterUnit_Seconds, 0.0005, 0.03, 0.002,
      kParameterFlags_Logarithmic | kParameterFlag_NonRealTime},
     {kLimiterParameter_ReleaseTime, "release time", kParameterUnit_Seconds, 0.001, 0.04, 0.005,
@@ -112,7 +112,9 @@ class AUPeakLimiter : public LinkedEffect<AUPeakLimiter, Limiter> {
        &Limiter::GetLimitingAmount,
        0}};
 
-  explicit AUPeakLimiter(AudioComponentInstance instance) : LinkedEffect(instance) { UseParameters(kParameters); }
+  explicit AUPeakLimiter(AudioComponentInstance instance) : LinkedEffect(instance) {
+    UseParameters(kLimiterParameters);
+  }
 
   Limiter::Settings ReadSettings() {
     return {GetInRange(kLimiterParameter_AttackTime), GetInRange(kLimiterParameter_ReleaseTime),
@@ -121,7 +123,7 @@ class AUPeakLimiter : public LinkedEffect<AUPeakLimiter, Limiter> {
 
   void SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32 bufferOffset) override {
     if (scope == kUnitScope_Global && id == kLimiterParameter_AttackTime) {
-      value = std::max(value, kParameters[id].minimum);
+      value = std::max(value, kLimiterParameters[id].minimum);
     }
     LinkedEffect::SetParameter(id, scope, element, value, bufferOffset);
   }

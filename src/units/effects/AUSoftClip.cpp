@@ -10,7 +10,7 @@ namespace {
 
 enum : UInt32 { kSoftLevel = SONORIX_4CC("soft"), kHardLevel = SONORIX_4CC("hard") };
 
-constexpr AUParameterRow kParameters[] = {
+constexpr AUParameterRow kSoftClipParameters[] = {
     {kSoftLevel, "soft clip level dB", kParameterUnit_Decibels, -48, 0, 0},
     {kHardLevel, "hard clip level dB", kParameterUnit_Decibels, -24, 0, 0},
 };
@@ -20,7 +20,7 @@ class AUSoftClip : public AUEffectBase {
  public:
   explicit AUSoftClip(AudioComponentInstance instance) : AUEffectBase(instance, HvStreamBasicDescription::kFloat32) {
     UseFormat({44100, HvStreamBasicDescription::kFloat32, 2, true});
-    UseParameters(kParameters);
+    UseParameters(kSoftClipParameters);
   }
 
   bool SupportsTail() override { return true; }

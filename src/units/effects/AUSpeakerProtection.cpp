@@ -25,7 +25,7 @@ enum : UInt32 {
   kDisplacementEnable = 19
 };
 
-constexpr AUParameterRow kParameters[] = {
+constexpr AUParameterRow kSpeakerProtectionParameters[] = {
     {kThermalEnable, "thermal protection enabled", kParameterUnit_Boolean, 0, 1, 1},
     {kAmbientTemperature, "ambient temperature", kParameterUnit_Generic, 0, 100, 50},
     {kTemperatureLimit, "temperature limit", kParameterUnit_Generic, 0, 200, 100},
@@ -37,7 +37,7 @@ constexpr AUParameterRow kParameters[] = {
 };
 constexpr UInt32 kParameterSlots = 20;
 
-constexpr AUPresetRow kPresets[] = {{"W41"}, {"W58"}, {"W58_1Feb2011"}};
+constexpr AUPresetRow kSpeakerProtectionPresets[] = {{"W41"}, {"W58"}, {"W58_1Feb2011"}};
 
 /// What is known of a loudspeaker.
 struct SpeakerModel {
@@ -61,7 +61,7 @@ struct SpeakerModel {
 struct SpeakerConstant {
   const char* key;  // in saved states
   Float64 SpeakerModel::*value;
-  Float64 presets[std::size(kPresets)];
+  Float64 presets[std::size(kSpeakerProtectionPresets)];
   bool isOnlyKept = false;  // nothing is computed from it
 };
 constexpr SpeakerConstant kConstants[] = {
@@ -379,16 +379,16 @@ class AUSpeakerProtection : public AUEffectBase {
   explicit AUSpeakerProtection(AudioComponentInstance instance)
       : AUEffectBase(instance, HvStreamBasicDescription::kFixed824) {
     UseFormat({44100, HvStreamBasicDescription::kFixed824, 1, false});
-    UseParameters(kParameters);
+    UseParameters(kSpeakerProtectionParameters);
     for (UInt32 id = 0; id < kParameterSlots; ++id) Globals().AddParameter(id, 0);
     Globals().TakeNoOtherParameters();
-    UsePresets(kPresets);
+    UsePresets(kSpeakerProtectionPresets);
   }
 
   std::vector<UInt32> GetParameterList(UInt32 scope) override {
     std::vector<UInt32> ids;
     if (scope != kUnitScope_Global) return ids;
-    for (const AUParameterRow& row : kParameters) ids.push_back(row.id);
+    for (const AUParameterRow& row : kSpeakerProtectionParameters) ids.push_back(row.id);
     return ids;
   }
 

@@ -15,11 +15,11 @@ enum : UInt32 {
   kMaximumNoiseRelativeGain,
   kMaximumNoiseGain,
   kSoundThreshold,
-  kNoiseThreshold,
+  kCompressorNoiseThreshold,
   kUpRate,
   kDownRate,
   kSmoothingTime,
-  kBlockSize,
+  kCompressorBlockSize,
   kMaximumVolume,
   kMinimumVolume,
   kVolumeKneeX,
@@ -27,31 +27,30 @@ enum : UInt32 {
   kVolume
 };
 
-constexpr UInt32 kShown = kParameterFlag_Readable | kParameterFlag_ReadOnlyMeter;
+constexpr UInt32 kMeter = kParameterFlag_Readable | kParameterFlag_ReadOnlyMeter;
 constexpr UInt32 kHidden = kParameterFlag_Writable;
-constexpr auto kGeneric = kParameterUnit_Generic;
-constexpr AUParameterRow kPresetParameters[] = {
-    {kMaximumOutput, "MaxOutputPower", kGeneric, -200, 60, -9, kHidden},
+constexpr AUParameterRow kCompressorPresetParameters[] = {
+    {kMaximumOutput, "MaxOutputPower", kParameterUnit_Generic, -200, 60, -9, kHidden},
     {kMaximumVolume, "MaxVolume", kParameterUnit_Decibels, -300, 90, 0},
     {kMinimumVolume, "MinVolume", kParameterUnit_Decibels, -300, 90, -60},
-    {kVolumeKneeX, "VolumeKneeX", kGeneric, 0, 1, 0.5f},
-    {kVolumeKneeY, "VolumeKneeY", kGeneric, -300, 90, -30},
+    {kVolumeKneeX, "VolumeKneeX", kParameterUnit_Generic, 0, 1, 0.5f},
+    {kVolumeKneeY, "VolumeKneeY", kParameterUnit_Generic, -300, 90, -30},
 };
-constexpr AUParameterRow kParameters[] = {
-    {kSoundGain, "SoundGaindB", kGeneric, -200, 60, -199, kShown},
-    {kMaximumNoiseRelativeGain, "MaxNoiseRelGain", kGeneric, -200, 0, -3, kHidden},
-    {kMaximumNoiseGain, "MaxNoiseAbsGain", kGeneric, -200, 60, -6, kHidden},
-    {kSoundThreshold, "MinSoundThresh", kGeneric, -200, 0, -55, kHidden},
-    {kNoiseThreshold, "MaxNoiseThresh", kGeneric, -200, 0, -65, kHidden},
-    {kUpRate, "UpSlewRate", kGeneric, 0, 100, 20, kHidden},        // dB in a millisecond
-    {kDownRate, "DownSlewRate", kGeneric, -100, 0, -20, kHidden},  // likewise
-    {kSmoothingTime, "SmoothWinMs", kGeneric, 4, 100, 24, kHidden},
-    {kBlockSize, "BlockSize", kGeneric, 32, 2048, 64, kShown},
-    {kVolume, "Volume", kGeneric, 0, 1, 0.5f},
+constexpr AUParameterRow kVolumeCompressorParameters[] = {
+    {kSoundGain, "SoundGaindB", kParameterUnit_Generic, -200, 60, -199, kMeter},
+    {kMaximumNoiseRelativeGain, "MaxNoiseRelGain", kParameterUnit_Generic, -200, 0, -3, kHidden},
+    {kMaximumNoiseGain, "MaxNoiseAbsGain", kParameterUnit_Generic, -200, 60, -6, kHidden},
+    {kSoundThreshold, "MinSoundThresh", kParameterUnit_Generic, -200, 0, -55, kHidden},
+    {kCompressorNoiseThreshold, "MaxNoiseThresh", kParameterUnit_Generic, -200, 0, -65, kHidden},
+    {kUpRate, "UpSlewRate", kParameterUnit_Generic, 0, 100, 20, kHidden},        // dB in a millisecond
+    {kDownRate, "DownSlewRate", kParameterUnit_Generic, -100, 0, -20, kHidden},  // likewise
+    {kSmoothingTime, "SmoothWinMs", kParameterUnit_Generic, 4, 100, 24, kHidden},
+    {kCompressorBlockSize, "BlockSize", kParameterUnit_Generic, 32, 2048, 64, kMeter},
+    {kVolume, "Volume", kParameterUnit_Generic, 0, 1, 0.5f},
 };
 
 constexpr Float32 kLowBand[] = {-9, 24, -15, 0.8125f, 6}, kHighBand[] = {-200, -199, -200, 0.5f, -199.5f};
-constexpr AUPresetRow kPresets[] = {
+constexpr AUPresetRow kVolumeCompressorPresets[] = {
     {"LowBand", kLowBand},
     {"HighBand", kHighBand},
     {"Quendel7_Experimental", kLowBand},
@@ -62,14 +61,14 @@ constexpr AUPresetRow kPresets[] = {
 class AUVolumeCompressor : public ProcessedEffect {
  public:
   explicit AUVolumeCompressor(AudioComponentInstance instance) : ProcessedEffect(instance, 1, 8000) {
-    UseParameters(kPresetParameters);
-    UseParameters(kParameters);
-    UsePresets(kPresets);
+    UseParameters(kCompressorPresetParameters);
+    UseParameters(kVolumeCompressorParameters);
+    UsePresets(kVolumeCompressorPresets);
   }
   /// The first preset is the present one from the start, but its values are not.
   void PostConstructor() override {
     ProcessedEffect::PostConstructor();
-    for (const AUParameterRow& row : kPresetParameters) Globals().SetParameter(row.id, row.defaultValue);
+    for (const AUParameterRow& row : kCompressorPresetParameters) Globals().SetParameter(row.id, row.defaultValue);
   }
 
   void Initialize() override {
@@ -77,7 +76,7 @@ class AUVolumeCompressor : public ProcessedEffect {
     if (Output(0).GetStreamFormat().sampleRate != sampleRate || !IsSampleRate(sampleRate))
       Throw(kUnitError_FormatNotSupported);
     mSampleRate = std::max(sampleRate, 1.0);
-    mBlockFrames = SaturateTo<UInt32>(GetInRange(kBlockSize));
+    mBlockFrames = SaturateTo<UInt32>(GetInRange(kCompressorBlockSize));
     const Float64 blockTime = mBlockFrames * 1000 / mSampleRate;
     const Float64 blocks = std::max(std::round(GetInRange(kSmoothingTime) / blockTime + 0.25), 1.0);
     mPowers.assign(SaturateTo<UInt32>(blocks), 0);
@@ -120,7 +119,7 @@ class AUVolumeCompressor : public ProcessedEffect {
     if (Globals().GetParameter(kSoundGain) != gain) Globals().SetParameter(kSoundGain, gain);
     const Float32 noiseGain = std::min(gain + GetInRange(kMaximumNoiseRelativeGain), GetInRange(kMaximumNoiseGain));
     mSoundThreshold = GetInRange(kSoundThreshold);
-    mNoiseThreshold = GetInRange(kNoiseThreshold);
+    mNoiseThreshold = GetInRange(kCompressorNoiseThreshold);
     mSound.offset = gain;
     mNoise.offset = noiseGain;
     mBetween.slope = 1 + (gain - noiseGain) / (mSoundThreshold - mNoiseThreshold);

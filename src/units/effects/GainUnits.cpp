@@ -20,12 +20,12 @@ enum : UInt32 {
   kVolumeTime = SONORIX_4CC("volt"),
   kNoiseAttackTime = SONORIX_4CC("natk"),
   kNoiseReleaseTime = SONORIX_4CC("nrel"),
-  kAttackTime = SONORIX_4CC("atkt"),
-  kReleaseTime = SONORIX_4CC("relt"),
+  kBoostAttackTime = SONORIX_4CC("atkt"),
+  kBoostReleaseTime = SONORIX_4CC("relt"),
   kCeiling = SONORIX_4CC("ceil"),
   kClipLevel = SONORIX_4CC("clip"),
   kBoostThreshold = SONORIX_4CC("thrs"),
-  kNoiseThreshold = SONORIX_4CC("nois"),
+  kCutThreshold = SONORIX_4CC("nois"),
   kLookAhead = SONORIX_4CC("mode"),
   kClipEnable = SONORIX_4CC("scen")
 };
@@ -44,16 +44,16 @@ constexpr AUParameterRow kBoostParameters[] = {
     {kMaximumGain, "max gain dB", kParameterUnit_Decibels, 0, 48, 12},
     {kNoiseAttackTime, "noise attack time", kParameterUnit_Seconds, 0.0001, 60, 0.05, kParameterFlags_Logarithmic},
     {kNoiseReleaseTime, "noise release time", kParameterUnit_Seconds, 0.0001, 60, 0.05, kParameterFlags_Logarithmic},
-    {kAttackTime, "attack time", kParameterUnit_Seconds, 0.0001, 60, 0.5, kParameterFlags_Logarithmic},
-    {kReleaseTime, "release time", kParameterUnit_Seconds, 0.0001, 60, 0.5, kParameterFlags_Logarithmic},
+    {kBoostAttackTime, "attack time", kParameterUnit_Seconds, 0.0001, 60, 0.5, kParameterFlags_Logarithmic},
+    {kBoostReleaseTime, "release time", kParameterUnit_Seconds, 0.0001, 60, 0.5, kParameterFlags_Logarithmic},
     {kBoostThreshold, "boost threshold dB", kParameterUnit_Decibels, -12, 12, 0},
-    {kNoiseThreshold, "noise threshold dB", kParameterUnit_Decibels, -160, -10, -100},
+    {kCutThreshold, "noise threshold dB", kParameterUnit_Decibels, -160, -10, -100},
     {kClipEnable, "clip enable", kParameterUnit_Boolean, 0, 1, 1},
 };
 
 constexpr Float32 kLongest = 1e6;   // seconds
 constexpr Float32 kMostGain = 300;  // dB, either way: products of such gains are finite
-constexpr Float32 kLowestLevel = 1e-8f;
+constexpr Float32 kLowestPeak = 1e-8f;
 
 Float32 LinearGain(Float32 decibels) {
   return static_cast<Float32>(std::pow(10, std::min(decibels, kMostGain) * 0.05));
@@ -96,7 +96,7 @@ class AUVolumeKernel : public GainKernel {
   }
 
   Float32 CalcGain(Float32 level) override {
-    mGain = std::min(mVolumeTime.Follow(mGain, mUserGain), mCeiling / std::max(level, kLowestLevel));
+    mGain = std::min(mVolumeTime.Follow(mGain, mUserGain), mCeiling / std::max(level, kLowestPeak));
     return mGain;
   }
 
@@ -117,16 +117,16 @@ class BoostClipKernel : public GainKernel {
     mPreclipGain = gain(kPreclipGain);
     mMaximumGain = gain(kMaximumGain);
     mBoostThreshold = gain(kBoostThreshold);
-    mNoiseThreshold = gain(kNoiseThreshold);
-    mAttackTime.Set(time(kAttackTime, 0.0001f), blocksPerSecond);
-    mReleaseTime.Set(time(kReleaseTime, 0.001f), blocksPerSecond);
+    mNoiseThreshold = gain(kCutThreshold);
+    mAttackTime.Set(time(kBoostAttackTime, 0.0001f), blocksPerSecond);
+    mReleaseTime.Set(time(kBoostReleaseTime, 0.001f), blocksPerSecond);
     mNoiseAttackTime.Set(time(kNoiseAttackTime, 0.0001f), blocksPerSecond);
     mNoiseReleaseTime.Set(time(kNoiseReleaseTime, 0.001f), blocksPerSecond);
     SetClipLevel(GetParameter(kClipEnable) != 0, gain(kClipLevel));
   }
 
   Float32 CalcGain(Float32 level) override {
-    level = std::max(level, kLowestLevel);
+    level = std::max(level, kLowestPeak);
     const Float32 decibels = 20 * std::log10(level);
     const Float32 boost = decibels < mBoostThreshold ? mBoost * (mBoostThreshold - decibels) : 0;
     const Float32 noise = decibels < mNoiseThreshold ? mCut * (decibels - mNoiseThreshold) : 0;

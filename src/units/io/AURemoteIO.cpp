@@ -22,7 +22,7 @@ const AUPropertyRow AURemoteIO::kProperties[] = {
     AUProperty<&AURemoteIO::IsMetered, &AURemoteIO::SetMetered>(kUnitProperty_SideMetering, kAllScopes, true),
     AUProperty<&AURemoteIO::GetLevels>(kUnitProperty_SideLevels, kAllScopes),
     AUProperty<&AURemoteIO::GetLevelsInDecibels>(kUnitProperty_SideLevelsInDecibels, kAllScopes),
-    AUProperty<&AURemoteIO::GetInputCallback, &AURemoteIO::SetInputCallback>(kUnitProperty_InputAvailable, kAllScopes),
+    AUProperty<&AURemoteIO::GetAvailableCallback, &AURemoteIO::SetAvailableCallback>(kUnitProperty_InputAvailable, kAllScopes),
     AUProperty<nullptr, &AURemoteIO::SetVoiceActivityChannels>(kUnitProperty_VoiceActivityChannels, kAllScopes, true),
 };
 

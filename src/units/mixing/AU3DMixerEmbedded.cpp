@@ -14,7 +14,7 @@ namespace {
 
 constexpr UInt32 kReadWrite = kParameterFlags_ReadWrite;
 
-constexpr AUParameterRow kParameters[] = {
+constexpr AUParameterRow kSpatialMixerParameters[] = {
     {k3DMixerParameter_Azimuth, "azimuth", kParameterUnit_Degrees, -180, 180, 0, kReadWrite, 0, kUnitScope_Input},
     {k3DMixerParameter_Elevation, "elevation", kParameterUnit_Degrees, -90, 90, 0, kReadWrite, 0, kUnitScope_Input},
     {k3DMixerParameter_Distance, "distance", kParameterUnit_Meters, 0, 10000, 0, kReadWrite, 0, kUnitScope_Input},
@@ -53,7 +53,7 @@ AU3DMixerEmbedded::AU3DMixerEmbedded(AudioComponentInstance instance) : AUBase(i
                                                                              kInputScope, true),
       AUProperty<&Self::GetDistanceModel, &Self::SetDistanceModel>(kUnitProperty_DistanceModel, kInputScope, true),
   };
-  UseParameters(kParameters);
+  UseParameters(kSpatialMixerParameters);
   UseProperties(kProperties);
   Globals().TakeNoOtherParameters();
   SetMaxFramesPerSlice(4096);

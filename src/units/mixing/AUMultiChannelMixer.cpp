@@ -12,7 +12,7 @@ extern constexpr BuiltInUnit kMultiChannelMixerUnit{kComponentType_MixerUnit, kU
 
 namespace {
 
-constexpr AUParameterRow kParameters[] = {
+constexpr AUParameterRow kMultiChannelMixerParameters[] = {
     {.id = kMixerParameter_Gain,
      .name = "gain",
      .unit = kParameterUnit_LinearGain,
@@ -61,7 +61,7 @@ AUMultiChannelMixer::AUMultiChannelMixer(AudioComponentInstance instance) : AUBa
       AUProperty<&AUMultiChannelMixer::GetMetering, &AUMultiChannelMixer::SetMetering>(
           kUnitProperty_Metering, kGlobalScope | kInputScope | kOutputScope, true),
   };
-  UseParameters(kParameters);
+  UseParameters(kMultiChannelMixerParameters);
   UseProperties(kProperties);
   Inputs().SetDynamic();
 }

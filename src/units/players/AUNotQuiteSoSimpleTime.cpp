@@ -14,14 +14,14 @@ namespace {
 
 constexpr Float32 kFixedOne = 1 << 24;
 
-constexpr AUParameterRow kParameters[] = {{kStretchParameter_Rate, "rate", kParameterUnit_Rate, 0.5, 2, 1}};
+constexpr AUParameterRow kRateOnlyParameters[] = {{kStretchParameter_Rate, "rate", kParameterUnit_Rate, 0.5, 2, 1}};
 
 /// Lays windows of the input over each other, half a window apart, and takes each from where it continues the last one
 /// best. Any rate will do.
 class AUNotQuiteSoSimpleTime : public AUStretchBase {
  public:
   explicit AUNotQuiteSoSimpleTime(AudioComponentInstance instance) : AUStretchBase(instance) {
-    UseParameters(kParameters);
+    UseParameters(kRateOnlyParameters);
   }
 
   void Initialize() override {

@@ -54,13 +54,13 @@ UInt32 SpeedOf(Float32 rate) {
   return speed;
 }
 
-constexpr AUParameterRow kParameters[] = {{.id = kStretchParameter_Rate,
-                                           .name = "rate",
-                                           .unit = kParameterUnit_Rate,
-                                           .minimum = 0.5f,
-                                           .maximum = 2,
-                                           .defaultValue = 1,
-                                           .valueNames = kSpeedNames}};
+constexpr AUParameterRow kSimpleTimeParameters[] = {{.id = kStretchParameter_Rate,
+                                                     .name = "rate",
+                                                     .unit = kParameterUnit_Rate,
+                                                     .minimum = 0.5f,
+                                                     .maximum = 2,
+                                                     .defaultValue = 1,
+                                                     .valueNames = kSpeedNames}};
 
 /// Samples of either kind, as the words that they are in memory.
 using Words = std::vector<SInt32>;
@@ -88,7 +88,9 @@ void FadeFixed(const Words& source, Words& destination, UInt32 frames, bool fade
 /// Plays at one of seven speeds, with little work.
 class AUSimpleTime : public AUStretchBase {
  public:
-  explicit AUSimpleTime(AudioComponentInstance instance) : AUStretchBase(instance) { UseParameters(kParameters); }
+  explicit AUSimpleTime(AudioComponentInstance instance) : AUStretchBase(instance) {
+    UseParameters(kSimpleTimeParameters);
+  }
 
   void Initialize() override {
     AUStretchBase::Initialize();

@@ -17,7 +17,7 @@ constexpr Float64 kHighestRatio = 32768;  // of the resampler
 constexpr UInt32 kHighestQuality = 127;
 
 constexpr UInt32 kFlags = kParameterFlags_ReadWrite | kParameterFlag_GlobalMeta | kParameterFlag_HighResolution;
-constexpr AUParameterRow kParameters[] = {
+constexpr AUParameterRow kVarispeedParameters[] = {
     {kVarispeedParameter_PlaybackRate, "playback rate", kParameterUnit_Rate, 0.25, 4, 1,
      kFlags | kParameterFlag_DisplayLogarithmic},
     {kVarispeedParameter_PlaybackPitch, "playback pitch", kParameterUnit_Cents, -2400, 2400, 0, kFlags},
@@ -53,7 +53,7 @@ class AUVarispeed : public AUBase {
         AUProperty<&AUVarispeed::GetRenderQuality, &AUVarispeed::SetRenderQuality>(kUnitProperty_RenderQuality),
     };
     UseSamples(HvStreamBasicDescription::kFloat32);
-    UseParameters(kParameters);
+    UseParameters(kVarispeedParameters);
     UseProperties(kProperties);
   }
 
