@@ -1,7 +1,7 @@
 # A build with CMAKE_UNITY_BUILD compiles the sources of a folder in bundles, where a name can stand for one thing only.
 # These folders are compiled file by file all the same:
 set(SONORIX_APART
-  # Each file is a format, a codec or a unit, and names the entries of its tables as its neighbours do.
+  # Each file is a part of the plug-in, and names its entries as its neighbours do.
   codecs
   # The codec library takes from them only what it asks for: more would need the framework's inside.
   src/bitstreams

@@ -8,7 +8,7 @@ namespace {
 
 /// Records of any length, in the order of their fields.
 template <class... Fields>
-Bytes Record(Fields... fields) {
+Bytes RecordOf(Fields... fields) {
   Bytes bytes;
   const auto add = [&](const auto& field) {
     const auto* start = reinterpret_cast<const UInt8*>(&field);
@@ -24,22 +24,22 @@ TEST(MusicEvents, KeepTheirWholeRecords) {
     Bytes record;
     const char* text;
   } cases[] = {
-      {kMusicEvent_ExtendedNote, Record(1u, 2u, 1.5f, 2u, 60.5f, 90.0f),
+      {kMusicEvent_ExtendedNote, RecordOf(1u, 2u, 1.5f, 2u, 60.5f, 90.0f),
        "\t2.000: ExNote: ID=1, Group=2, Dur=1.500,pitch = 60.500, velocity = 90.000\n"},
-      {kMusicEvent_ExtendedNote, Record(1u, 2u, 1.5f, 3u, 60.5f, 90.0f, 7u, 0.5f),
+      {kMusicEvent_ExtendedNote, RecordOf(1u, 2u, 1.5f, 3u, 60.5f, 90.0f, 7u, 0.5f),
        "\t2.000: ExNote: ID=1, Group=2, Dur=1.500,pitch = 60.500, velocity = 90.000\n"
        "\t\tcontrolID = 7, value = 0.500\n"},
-      {kMusicEvent_ExtendedTempo, Record(90.0), "\t2.000: Tempo:90.000\n"},
-      {kMusicEvent_User, Record(0u), "\t2.000: UserEvent, length = 0\n"},
-      {kMusicEvent_Meta, Record(0x58u, 4u, 0x08180206u), "\t2.000: Time Sig:6/4, 24 clks/qtr, 8 32nds/clk\n"},
+      {kMusicEvent_ExtendedTempo, RecordOf(90.0), "\t2.000: Tempo:90.000\n"},
+      {kMusicEvent_User, RecordOf(0u), "\t2.000: UserEvent, length = 0\n"},
+      {kMusicEvent_Meta, RecordOf(0x58u, 4u, 0x08180206u), "\t2.000: Time Sig:6/4, 24 clks/qtr, 8 32nds/clk\n"},
       // Too short to be what it says.
-      {kMusicEvent_Meta, Record(0x58u, 0u), "\t2.000: MetaEvent:58\n"},
-      {kMusicEvent_MIDINote, Record(0x00643C01u, 0.5f), "\t2.000: Note:Ch:1 60 100 (0.500)\n"},
-      {kMusicEvent_MIDIChannel, Record(0x000507B2u), "\t2.000: Ctrl:Chan:2 7 5\n"},
-      {kMusicEvent_MIDIRawData, Record(0u), "\t2.000: Sys-Ex:00\n"},
-      {kMusicEvent_MIDIRawData, Record(2u, UInt8{0xF0}, UInt8{0x41}),
+      {kMusicEvent_Meta, RecordOf(0x58u, 0u), "\t2.000: MetaEvent:58\n"},
+      {kMusicEvent_MIDINote, RecordOf(0x00643C01u, 0.5f), "\t2.000: Note:Ch:1 60 100 (0.500)\n"},
+      {kMusicEvent_MIDIChannel, RecordOf(0x000507B2u), "\t2.000: Ctrl:Chan:2 7 5\n"},
+      {kMusicEvent_MIDIRawData, RecordOf(0u), "\t2.000: Sys-Ex:00\n"},
+      {kMusicEvent_MIDIRawData, RecordOf(2u, UInt8{0xF0}, UInt8{0x41}),
        "\t2.000: Sys-Ex:F0\n\t     0:  41                                                A\n"},
-      {kMusicEvent_Parameter, Record(1u, 2u, 3u, 0.5f),
+      {kMusicEvent_Parameter, RecordOf(1u, 2u, 3u, 0.5f),
        "\t2.000: ParameterEvent:paramID=1, scope=2, element=3, value=0.500000\n"},
   };
   for (const auto& c : cases) {

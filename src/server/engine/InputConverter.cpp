@@ -9,16 +9,17 @@ namespace engine {
 
 namespace {
 
-constexpr UInt32 kSpareFrames = 16;
+constexpr UInt32 kInputSpareFrames = 16;
 constexpr OSStatus kNoMoreThisCycle = 1;
-constexpr SInt32 kHighestQuality = 127;
+constexpr SInt32 kBestInputQuality = 127;
 constexpr UInt32 kRateAlgorithmProperty = FourCC("srca");
 
 }  // namespace
 
 InputConverter::InputConverter(const HvStreamBasicDescription& from, const HvStreamBasicDescription& to,
                                const RateConversion& conversion, UInt32 maximumFrames)
-    : mCapacity(SaturateTo<UInt32>(maximumFrames * to.sampleRate / from.sampleRate) + kSpareFrames), mOutput("", to) {
+    : mCapacity(SaturateTo<UInt32>(maximumFrames * to.sampleRate / from.sampleRate) + kInputSpareFrames),
+      mOutput("", to) {
   mOutput.AllocateBuffers(mCapacity * to.bytesPerFrame);
   ThrowIfError(AudioConverterNew(&from, &to, &mConverter));
   // Where the rates are equal there is no quality to set.
@@ -26,7 +27,7 @@ InputConverter::InputConverter(const HvStreamBasicDescription& from, const HvStr
     AudioConverterSetProperty(mConverter, property, sizeof value, &value);
   };
   if (conversion.algorithm != 0) set(kRateAlgorithmProperty, conversion.algorithm);
-  set(kConverterProperty_SampleRateQuality, conversion.quality >= 0 ? conversion.quality : kHighestQuality);
+  set(kConverterProperty_SampleRateQuality, conversion.quality >= 0 ? conversion.quality : kBestInputQuality);
 }
 
 const AudioBufferList* InputConverter::Convert(const AudioBufferList& input, UInt32& ioFrames) {

@@ -7,8 +7,8 @@
 
 namespace {
 
-constexpr UInt32 kSpareFrames = 20;  // that a converter may ask for
-constexpr UInt32 kHighestQuality = 127;
+constexpr UInt32 kSubmixSpareFrames = 20;  // that a converter may ask for
+constexpr UInt32 kBestSubmixQuality = 127;
 
 void SetMixMatrix(const XAUMixer& mixer, UInt32 bus, const HvMixMap& map) {
   if (map.levels.empty()) return;
@@ -109,9 +109,9 @@ OSStatus SubmixGraph::ConnectToMaster() {
     OSStatus status = mConverter.Connect(0, mMixer);
     if (status == kNoError) status = mConverter.SetFormat(kUnitScope_Output, 0, converted);
     if (status != kNoError) return status;
-    mConverter.Set(kUnitProperty_RenderQuality, kUnitScope_Global, 0, kHighestQuality);
+    mConverter.Set(kUnitProperty_RenderQuality, kUnitScope_Global, 0, kBestSubmixQuality);
     if (const OSStatus error = mConverter.Initialize(frames)) return error;
-    frames = SaturateTo<UInt32>(frames * mKey.sampleRate / master.sampleRate) + kSpareFrames;
+    frames = SaturateTo<UInt32>(frames * mKey.sampleRate / master.sampleRate) + kSubmixSpareFrames;
   }
   if (const OSStatus status = mMixer.Initialize(frames)) return status;
   for (const auto& channel : mChannels) {

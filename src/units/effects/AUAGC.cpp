@@ -63,7 +63,7 @@ constexpr AUParameterRow kAGCParameters[] = {
 constexpr Float32 kNarrowband[] = {-30, -24}, kWideband[] = {-30, -18};
 constexpr AUPresetRow kAGCPresets[] = {{"Vistacall", kNarrowband}, {"Brinkwell", kWideband}};
 
-Float32 Decibels(Float64 power) { return static_cast<Float32>(10 * std::log10(power + 1e-10)); }
+Float32 PowerInDecibels(Float64 power) { return static_cast<Float32>(10 * std::log10(power + 1e-10)); }
 
 /// The mean power of the last blocks. What they count for may fade with time.
 class AGCDetector {
@@ -93,7 +93,7 @@ class AGCDetector {
   }
   Level Measure() const {
     const Float32 weight = SumOf(mWeights);
-    return {Decibels(weight > 0 ? SumOf(mWeightedPowers) / weight : 0), weight};
+    return {PowerInDecibels(weight > 0 ? SumOf(mWeightedPowers) / weight : 0), weight};
   }
 
  private:

@@ -29,7 +29,7 @@ enum : UInt32 {
 
 constexpr UInt32 kMeter = kParameterFlag_Readable | kParameterFlag_ReadOnlyMeter;
 constexpr UInt32 kHidden = kParameterFlag_Writable;
-constexpr AUParameterRow kCompressorPresetParameters[] = {
+constexpr AUParameterRow kVolumeCompressorPresetParameters[] = {
     {kMaximumOutput, "MaxOutputPower", kParameterUnit_Generic, -200, 60, -9, kHidden},
     {kMaximumVolume, "MaxVolume", kParameterUnit_Decibels, -300, 90, 0},
     {kMinimumVolume, "MinVolume", kParameterUnit_Decibels, -300, 90, -60},
@@ -61,14 +61,15 @@ constexpr AUPresetRow kVolumeCompressorPresets[] = {
 class AUVolumeCompressor : public ProcessedEffect {
  public:
   explicit AUVolumeCompressor(AudioComponentInstance instance) : ProcessedEffect(instance, 1, 8000) {
-    UseParameters(kCompressorPresetParameters);
+    UseParameters(kVolumeCompressorPresetParameters);
     UseParameters(kVolumeCompressorParameters);
     UsePresets(kVolumeCompressorPresets);
   }
   /// The first preset is the present one from the start, but its values are not.
   void PostConstructor() override {
     ProcessedEffect::PostConstructor();
-    for (const AUParameterRow& row : kCompressorPresetParameters) Globals().SetParameter(row.id, row.defaultValue);
+    for (const AUParameterRow& row : kVolumeCompressorPresetParameters)
+      Globals().SetParameter(row.id, row.defaultValue);
   }
 
   void Initialize() override {

@@ -25,7 +25,7 @@ enum : UInt32 {
   kCeiling = SONORIX_4CC("ceil"),
   kClipLevel = SONORIX_4CC("clip"),
   kBoostThreshold = SONORIX_4CC("thrs"),
-  kCutThreshold = SONORIX_4CC("nois"),
+  kBoostNoiseThreshold = SONORIX_4CC("nois"),
   kLookAhead = SONORIX_4CC("mode"),
   kClipEnable = SONORIX_4CC("scen")
 };
@@ -47,7 +47,7 @@ constexpr AUParameterRow kBoostParameters[] = {
     {kBoostAttackTime, "attack time", kParameterUnit_Seconds, 0.0001, 60, 0.5, kParameterFlags_Logarithmic},
     {kBoostReleaseTime, "release time", kParameterUnit_Seconds, 0.0001, 60, 0.5, kParameterFlags_Logarithmic},
     {kBoostThreshold, "boost threshold dB", kParameterUnit_Decibels, -12, 12, 0},
-    {kCutThreshold, "noise threshold dB", kParameterUnit_Decibels, -160, -10, -100},
+    {kBoostNoiseThreshold, "noise threshold dB", kParameterUnit_Decibels, -160, -10, -100},
     {kClipEnable, "clip enable", kParameterUnit_Boolean, 0, 1, 1},
 };
 
@@ -117,7 +117,7 @@ class BoostClipKernel : public GainKernel {
     mPreclipGain = gain(kPreclipGain);
     mMaximumGain = gain(kMaximumGain);
     mBoostThreshold = gain(kBoostThreshold);
-    mNoiseThreshold = gain(kCutThreshold);
+    mNoiseThreshold = gain(kBoostNoiseThreshold);
     mAttackTime.Set(time(kBoostAttackTime, 0.0001f), blocksPerSecond);
     mReleaseTime.Set(time(kBoostReleaseTime, 0.001f), blocksPerSecond);
     mNoiseAttackTime.Set(time(kNoiseAttackTime, 0.0001f), blocksPerSecond);

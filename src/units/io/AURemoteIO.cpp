@@ -22,7 +22,8 @@ const AUPropertyRow AURemoteIO::kProperties[] = {
     AUProperty<&AURemoteIO::IsMetered, &AURemoteIO::SetMetered>(kUnitProperty_SideMetering, kAllScopes, true),
     AUProperty<&AURemoteIO::GetLevels>(kUnitProperty_SideLevels, kAllScopes),
     AUProperty<&AURemoteIO::GetLevelsInDecibels>(kUnitProperty_SideLevelsInDecibels, kAllScopes),
-    AUProperty<&AURemoteIO::GetAvailableCallback, &AURemoteIO::SetAvailableCallback>(kUnitProperty_InputAvailable, kAllScopes),
+    AUProperty<&AURemoteIO::GetInputAvailableCallback, &AURemoteIO::SetInputAvailableCallback>(
+        kUnitProperty_InputAvailable, kAllScopes),
     AUProperty<nullptr, &AURemoteIO::SetVoiceActivityChannels>(kUnitProperty_VoiceActivityChannels, kAllScopes, true),
 };
 

@@ -103,8 +103,8 @@ class AURemoteIO : public AUGenericOutput {
   void SetMetered(UInt32 scope, UInt32 element, UInt32 meter);
   std::vector<AudioQueueLevelMeterState> GetLevels(UInt32 scope, UInt32 element);
   std::vector<AudioQueueLevelMeterState> GetLevelsInDecibels(UInt32 scope, UInt32 element);
-  AURenderCallbackRecord GetAvailableCallback() const { return mHelper.GetInputAvailableCallback(); }
-  void SetAvailableCallback(AURenderCallbackRecord callback) { mHelper.SetInputAvailableCallback(callback); }
+  AURenderCallbackRecord GetInputAvailableCallback() const { return mHelper.GetInputAvailableCallback(); }
+  void SetInputAvailableCallback(AURenderCallbackRecord callback) { mHelper.SetInputAvailableCallback(callback); }
   void SetVoiceActivityChannels(UInt32 channels);
 
   // On the I/O thread.

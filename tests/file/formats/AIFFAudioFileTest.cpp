@@ -10,9 +10,7 @@ using namespace std::string_literals;
 
 namespace {
 
-constexpr UInt32 kBigInteger = kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_Packed;
-
-std::vector<UInt8> Chunk(const char* id, ByteSpan data, std::optional<UInt32> size = {}) {
+std::vector<UInt8> AIFFChunk(const char* id, ByteSpan data, std::optional<UInt32> size = {}) {
   return MakeChunk(/*isBigEndian=*/true, id, data, size);
 }
 
@@ -25,7 +23,7 @@ std::vector<UInt8> Common(UInt16 bits, UInt32 frames, std::string_view compressi
   ConvertToIeeeExtended(44100, rate);
   common.Bytes(rate);
   common.Bytes(compression.data(), compression.size());
-  return Chunk("COMM", common.Span());
+  return AIFFChunk("COMM", common.Span());
 }
 
 std::vector<UInt8> Sound(ByteSpan audio, UInt32 offset = 0, std::optional<UInt32> size = {}) {
@@ -33,7 +31,7 @@ std::vector<UInt8> Sound(ByteSpan audio, UInt32 offset = 0, std::optional<UInt32
   sound.Be32(offset);
   sound.Be32(0);
   sound.Bytes(audio);
-  return Chunk("SSND", sound.Span(), size);
+  return AIFFChunk("SSND", sound.Span(), size);
 }
 
 MemoryFile Aiff(std::initializer_list<std::vector<UInt8>> chunks, const char* formType = "AIFF",
@@ -41,7 +39,7 @@ MemoryFile Aiff(std::initializer_list<std::vector<UInt8>> chunks, const char* fo
   ByteWriter container;
   container.Bytes(formType, 4);
   for (const std::vector<UInt8>& chunk : chunks) container.Bytes(chunk);
-  return MemoryFile(Chunk("FORM", container.Span(), size));
+  return MemoryFile(AIFFChunk("FORM", container.Span(), size));
 }
 
 TEST(AIFFAudioFile, ReadsWhatIsThere) {
@@ -51,12 +49,12 @@ TEST(AIFFAudioFile, ReadsWhatIsThere) {
     OSStatus status;
     size_t audioStart = 0;  // in the noise
     size_t audioSize = 0;
-    UInt32 flags = kBigInteger;
+    UInt32 flags = kBigEndianInteger;
   };
   const std::vector<UInt8> noise = NoiseBytes(1002);
   const std::vector<UInt8> audio(noise.begin(), noise.begin() + 40);
   const std::vector<UInt8> common = Common(16, 10);
-  std::vector<UInt8> withoutPadding = Chunk("ANNO", Characters("abcde"));
+  std::vector<UInt8> withoutPadding = AIFFChunk("ANNO", Characters("abcde"));
   withoutPadding.pop_back();
   std::vector<UInt8> orderAtom(22);
   orderAtom[21] = 1;
@@ -69,8 +67,8 @@ TEST(AIFFAudioFile, ReadsWhatIsThere) {
            {"audio data before its format", Aiff({Sound(noise, 0, 2000), common}), kFileError_InvalidFile},
            {"a chunk without a pad byte", Aiff({withoutPadding, common, Sound(audio)}), kNoError, 0, 40},
            {"samples in the other byte order",
-            Aiff({Common(24, 6, "in24"), Chunk("wave", orderAtom), Sound(std::span(audio).first(36))}, "AIFC"),
-            kNoError, 0, 36, kBigInteger & ~kStreamFormat_BigEndian},
+            Aiff({Common(24, 6, "in24"), AIFFChunk("wave", orderAtom), Sound(std::span(audio).first(36))}, "AIFC"),
+            kNoError, 0, 36, kBigEndianInteger & ~kStreamFormat_BigEndian},
            {"no audio data", Aiff({common}), kFileError_InvalidFile},
            {"no format", Aiff({Sound(audio)}), kFileError_InvalidFile},
            {"MPEG audio", Aiff({Common(16, 10, "ms\0\x55"s), Sound(audio)}, "AIFC"), kFileError_UnsupportedDataFormat},
@@ -118,8 +116,9 @@ TEST(AIFFAudioFile, CollectsTexts) {
       "TALB\0\0\0\6\0\0\0Album"
       "USLT\0\0\0\x1D\0\0\0eng\0Row, row, row your boat.\0"s);
   MemoryFile content =
-      Aiff({Chunk("NAME", Characters("Söng")), Chunk("AUTH", Characters("Ada\0"s)), Chunk("ANNO", Characters("First")),
-            Chunk("COMT", Characters("\0\1\0\0\0\0\0\0\0\6Second"s)), Chunk("ID3 ", tag), Common(16, 1), Sound({})});
+      Aiff({AIFFChunk("NAME", Characters("Söng")), AIFFChunk("AUTH", Characters("Ada\0"s)),
+            AIFFChunk("ANNO", Characters("First")), AIFFChunk("COMT", Characters("\0\1\0\0\0\0\0\0\0\6Second"s)),
+            AIFFChunk("ID3 ", tag), Common(16, 1), Sound({})});
   const OpenFile file = content.Read();
   const std::map<std::string, std::string> info = GetInfo(file);
   EXPECT_EQ(info, (std::map<std::string, std::string>{{"title", "Söng"},
@@ -133,7 +132,7 @@ TEST(AIFFAudioFile, CollectsTexts) {
 
 TEST(AIFFAudioFile, KeepsMarkersLayoutsAndCookies) {
   MemoryFile content;
-  OpenFile file = content.Create(kFileType_AIFC, LinearPCM(44100, 2, 16, kBigInteger));
+  OpenFile file = content.Create(kFileType_AIFC, LinearPCM(44100, 2, 16, kBigEndianInteger));
   const std::string longName(300, 'x');
   EXPECT_EQ(SetMarkers(file, {{1, 9.6, "Größe"}, {-7, 4e9, longName}, {3, -1, ""}}), kNoError);
   struct {
@@ -157,7 +156,7 @@ TEST(AIFFAudioFile, KeepsMarkersLayoutsAndCookies) {
 
 TEST(AIFFAudioFile, GrowsWithoutTheChunksThatAnApplicationRemoved) {
   MemoryFile content;
-  OpenFile file = content.Create(kFileType_AIFF, LinearPCM(44100, 2, 16, kBigInteger));
+  OpenFile file = content.Create(kFileType_AIFF, LinearPCM(44100, 2, 16, kBigEndianInteger));
   EXPECT_EQ(AudioFileRemoveUserData(file, FourCC("COMM"), 0), kNoError);
   EXPECT_EQ(file.WritePackets(0, 10, NoiseBytes(40)), kNoError);
   EXPECT_EQ(file.Close(), kNoError);

@@ -3,7 +3,11 @@
 #include <optional>
 #include <string_view>
 
+#include "Sonorix/SonorixBase.h"
 #include "utility/ByteWriter.h"
+
+inline constexpr UInt32 kLittleEndianInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
+inline constexpr UInt32 kBigEndianInteger = kLittleEndianInteger | kStreamFormat_BigEndian;
 
 inline std::vector<UInt8> Characters(std::string_view text) { return {text.begin(), text.end()}; }
 

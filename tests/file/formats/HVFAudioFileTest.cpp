@@ -4,13 +4,13 @@
 #include <map>
 #include <random>
 
+#include "file/formats/Chunks.h"
 #include "file/formats/FrameFiles.h"
 #include "file/mp4/Recordings.h"
 #include "utility/ByteWriter.h"
 
 namespace {
 
-constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
 constexpr AudioStreamBasicDescription kAAC{44100, kFormatID_AAC, 0, 0, 1024, 0, 2, 0, 0};
 /// Packets that vary in frames, too.
 constexpr AudioStreamBasicDescription kSpeech{16000, FourCC("test"), 0, 0, 0, 0, 1, 0, 0};
@@ -206,7 +206,7 @@ const std::vector<UInt8> kCompressed = Description(kFormatID_AAC, 0, 0, 1024, 2,
 TEST(HVFAudioFile, HasRoomForMetadataBeforeTheAudio) {
   MemoryFile disk;
   const std::vector<UInt8> audio = NoiseBytes(4000);
-  OpenFile file = disk.Create(kFileType_HVF, LinearPCM(44100, 2, 16, kInteger | kStreamFormat_BigEndian));
+  OpenFile file = disk.Create(kFileType_HVF, LinearPCM(44100, 2, 16, kLittleEndianInteger | kStreamFormat_BigEndian));
   ASSERT_EQ(file.WritePackets(0, 1000, audio), kNoError);
   std::vector<UInt8> soundData(4);
   soundData.insert(soundData.end(), audio.begin(), audio.end());
@@ -228,11 +228,11 @@ TEST(HVFAudioFile, KeepsLinearFormats) {
     AudioStreamBasicDescription format;
     UInt32 flagsInFile;
   };
-  for (const Case& test :
-       {Case{LinearPCM(44100, 2, 16, kInteger | kBig), 0}, Case{LinearPCM(44100, 2, 16, kInteger), 2},
-        Case{LinearPCM(8000, 1, 32, kStreamFormat_Float | kStreamFormat_Packed), 3},
-        Case{LinearPCM(8000, 1, 64, kStreamFormat_Float | kStreamFormat_Packed | kBig), 1},
-        Case{LinearPCM(48000, 6, 20, kHigh), 2}, Case{wide, 2}}) {
+  for (const Case& test : {Case{LinearPCM(44100, 2, 16, kLittleEndianInteger | kBig), 0},
+                           Case{LinearPCM(44100, 2, 16, kLittleEndianInteger), 2},
+                           Case{LinearPCM(8000, 1, 32, kStreamFormat_Float | kStreamFormat_Packed), 3},
+                           Case{LinearPCM(8000, 1, 64, kStreamFormat_Float | kStreamFormat_Packed | kBig), 1},
+                           Case{LinearPCM(48000, 6, 20, kHigh), 2}, Case{wide, 2}}) {
     MemoryFile disk;
     disk.Create(kFileType_HVF, test.format).Close();
     EXPECT_EQ(LoadBig<UInt32>(&disk.bytes[32]), test.flagsInFile);
@@ -426,7 +426,7 @@ TEST(HVFAudioFile, GrowsOverZerosBehindTheAudio) {
 TEST(HVFAudioFile, FindsNotesBehindAudioThatBecomesShorter) {
   const std::vector<UInt8> audio = NoiseBytes(600);
   MemoryFile disk;
-  OpenFile file = disk.Create(kFileType_HVF, LinearPCM(44100, 1, 24, kInteger), kNewFile_NoPageAlignment);
+  OpenFile file = disk.Create(kFileType_HVF, LinearPCM(44100, 1, 24, kLittleEndianInteger), kNewFile_NoPageAlignment);
   ASSERT_EQ(file.Set(kFileProperty_DeferSizeUpdates, UInt32{0}), kNoError);
   const size_t emptySize = disk.bytes.size();
   disk.capacity = emptySize + 302;
@@ -459,7 +459,8 @@ TEST(HVFAudioFile, CountsItsEdits) {
 
 TEST(HVFAudioFile, MovesMuchAudioOnlyWhenAsked) {
   MemoryFile disk;
-  const OpenFile file = disk.Create(kFileType_HVF, LinearPCM(44100, 2, 16, kInteger), kNewFile_NoPageAlignment);
+  const OpenFile file =
+      disk.Create(kFileType_HVF, LinearPCM(44100, 2, 16, kLittleEndianInteger), kNewFile_NoPageAlignment);
   const std::vector<UInt8> second = NoiseBytes(44100 * 4);
   SInt64 seconds = 0;
   const auto add = [&] {
@@ -580,7 +581,7 @@ OSStatus SetInfo(const OpenFile& file, const char* key, const char* value) {
 
 TEST(HVFAudioFile, KeepsNotesAboutTheRecording) {
   MemoryFile disk;
-  OpenFile file = disk.Create(kFileType_HVF, LinearPCM(44100, 6, 16, kInteger));
+  OpenFile file = disk.Create(kFileType_HVF, LinearPCM(44100, 6, 16, kLittleEndianInteger));
   const std::vector<Marker> markers = {{1, 0.5, "début"}, {2, 1e10, ""}, {9, 100, "end"}};
   ASSERT_EQ(SetMarkers(file, markers), kNoError);
   RegionList regions;
@@ -610,7 +611,7 @@ TEST(HVFAudioFile, KeepsNotesAboutTheRecording) {
 
 TEST(HVFAudioFile, KeepsListsInTheirBuffers) {
   MemoryFile disk;
-  const OpenFile file = disk.Create(kFileType_HVF, LinearPCM(44100, 1, 16, kInteger));
+  const OpenFile file = disk.Create(kFileType_HVF, LinearPCM(44100, 1, 16, kLittleEndianInteger));
   ASSERT_EQ(SetMarkers(file, {{1, 0, ""}, {2, 0, ""}, {3, 0, ""}}), kNoError);
   RegionList regions;
   regions.Add(4, "", {{1, 10, ""}, {5, 20, ""}});
@@ -658,7 +659,7 @@ TEST(HVFAudioFile, SurvivesDamage) {
     ASSERT_EQ(AudioFileOptimize(file), kNoError);
     ASSERT_EQ(file.Close(), kNoError);
   };
-  write(linear, LinearPCM(44100, 1, 16, kInteger));
+  write(linear, LinearPCM(44100, 1, 16, kLittleEndianInteger));
   write(compressed, kSpeech);
   ReadDamagedCopies(linear);
   ReadDamagedCopies(compressed);

@@ -1,13 +1,13 @@
 #include <gtest/gtest.h>
 
+#include "file/formats/Chunks.h"
 #include "support/AudioFiles.h"
 #include "support/Files.h"
 #include "utility/ByteWriter.h"
 
 namespace {
 
-constexpr UInt32 kNextInteger = kStreamFormat_SignedInteger | kStreamFormat_BigEndian | kStreamFormat_Packed;
-constexpr UInt32 kNextFloat = kStreamFormat_Float | kStreamFormat_BigEndian | kStreamFormat_Packed;
+constexpr UInt32 kBigEndianFloat = kStreamFormat_Float | kStreamFormat_BigEndian | kStreamFormat_Packed;
 
 std::vector<UInt8> Header(UInt32 dataLocation, UInt32 dataSize, UInt32 encoding, UInt32 rate, UInt32 channels,
                           size_t fileSize) {
@@ -23,10 +23,10 @@ TEST(NextAudioFile, RefusesFormatsThatItCannotTell) {
   const TemporaryFolder folder;
   for (const auto& format : {
            LinearPCM(44100, 2, 16, kStreamFormat_SignedInteger | kStreamFormat_Packed),
-           LinearPCM(44100, 2, 12, kNextInteger),
+           LinearPCM(44100, 2, 12, kBigEndianInteger),
            LinearPCM(44100, 2, 8, kStreamFormat_Packed),
-           LinearPCM(44100, 2, 16, kNextFloat),
-           AudioStreamBasicDescription{44100, kFormatID_LinearPCM, kNextInteger, 4, 1, 4, 1, 24, 0},
+           LinearPCM(44100, 2, 16, kBigEndianFloat),
+           AudioStreamBasicDescription{44100, kFormatID_LinearPCM, kBigEndianInteger, 4, 1, 4, 1, 24, 0},
            AudioStreamBasicDescription{44100, kFormatID_ALaw, 0, 1, 1, 1, 1, 8, 0},
        }) {
     try {
@@ -75,7 +75,7 @@ TEST(NextAudioFile, ReadsHeadersOfManyWriters) {
 
 TEST(NextAudioFile, RefusesToGrowBeyondWhatItsHeaderCanTell) {
   const TemporaryFolder folder;
-  OpenFile file = OpenFile::Create(folder / "a.au", kFileType_NeXT, LinearPCM(44100, 1, 8, kNextInteger));
+  OpenFile file = OpenFile::Create(folder / "a.au", kFileType_NeXT, LinearPCM(44100, 1, 8, kBigEndianInteger));
   const std::vector<UInt8> audio = NoiseBytes(100);
   ASSERT_EQ(file.WritePackets(0, 100, audio), kNoError);
   UInt32 count = 100;
@@ -96,7 +96,7 @@ TEST(NextAudioFile, EndsWhereTheFileDoesWhenItIsEdited) {
 
 TEST(NextAudioFile, KeepsTheAudioOfAProgramThatCrashed) {
   MemoryFile content;
-  OpenFile file = content.Create(kFileType_NeXT, LinearPCM(44100, 2, 16, kNextInteger));
+  OpenFile file = content.Create(kFileType_NeXT, LinearPCM(44100, 2, 16, kBigEndianInteger));
   const std::vector<UInt8> audio = NoiseBytes(400);
   ASSERT_EQ(file.WritePackets(0, 90, audio), kNoError);
   MemoryFile left(content.bytes);
@@ -109,7 +109,7 @@ TEST(NextAudioFile, KeepsTheAudioOfAProgramThatCrashed) {
 TEST(NextAudioFile, SurvivesDamage) {
   const TemporaryFolder folder;
   const std::string path = folder / "good.au";
-  OpenFile file = OpenFile::Create(path, kFileType_NeXT, LinearPCM(44100, 2, 16, kNextInteger));
+  OpenFile file = OpenFile::Create(path, kFileType_NeXT, LinearPCM(44100, 2, 16, kBigEndianInteger));
   ASSERT_EQ(file.WritePackets(0, 100, NoiseBytes(400)), kNoError);
   ASSERT_EQ(file.Close(), kNoError);
   ReadDamagedCopies(path);

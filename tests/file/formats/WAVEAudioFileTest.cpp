@@ -10,9 +10,7 @@ using namespace std::string_literals;
 
 namespace {
 
-constexpr UInt32 kInteger = kStreamFormat_SignedInteger | kStreamFormat_Packed;
-
-std::vector<UInt8> Chunk(const char* id, ByteSpan data, std::optional<UInt32> size = {}) {
+std::vector<UInt8> WAVEChunk(const char* id, ByteSpan data, std::optional<UInt32> size = {}) {
   return MakeChunk(/*isBigEndian=*/false, id, data, size);
 }
 
@@ -25,7 +23,7 @@ std::vector<UInt8> Format(UInt16 tag, UInt32 sampleRate, UInt16 channels, UInt16
   format.Le16(static_cast<UInt16>(channels * bits / 8));
   format.Le16(bits);
   format.Bytes(more);
-  return Chunk("fmt ", format.Span());
+  return WAVEChunk("fmt ", format.Span());
 }
 
 MemoryFile Wave(std::initializer_list<std::vector<UInt8>> chunks, const char* container = "RIFF") {
@@ -51,24 +49,25 @@ TEST(WAVEAudioFile, ReadsWhatIsThere) {
     Float64 sampleRate = 44100;
   };
   for (Case& test : std::vector<Case>{
-           {"a recording that was cut off", Wave({stereo, Chunk("data", NoiseBytes(1002), 1'000'000)}), kNoError, 1000},
-           {"one with packets of 6 bytes", Wave({Format(1, 44100, 2, 24), Chunk("data", NoiseBytes(1003), 1'000'000)}),
-            kNoError, 1002},
-           {"one whose recorder told no sizes", Wave({stereo, Chunk("data", NoiseBytes(1002), 0)}), kNoError, 1000},
-           {"one whose format comes last", Wave({Chunk("data", NoiseBytes(40)), stereo}), kNoError, 40},
+           {"a recording that was cut off", Wave({stereo, WAVEChunk("data", NoiseBytes(1002), 1'000'000)}), kNoError,
+            1000},
+           {"one with packets of 6 bytes",
+            Wave({Format(1, 44100, 2, 24), WAVEChunk("data", NoiseBytes(1003), 1'000'000)}), kNoError, 1002},
+           {"one whose recorder told no sizes", Wave({stereo, WAVEChunk("data", NoiseBytes(1002), 0)}), kNoError, 1000},
+           {"one whose format comes last", Wave({WAVEChunk("data", NoiseBytes(40)), stereo}), kNoError, 40},
            {"a large file with an endless size",
-            Wave({Chunk("ds64", sizes.Span()), stereo, Chunk("data", NoiseBytes(40))}, "RF64"), kNoError, 40},
-           {"a rate with its sign spread", Wave({Format(1, 0xFFFFAC44, 2, 16), Chunk("data", NoiseBytes(40))}),
+            Wave({WAVEChunk("ds64", sizes.Span()), stereo, WAVEChunk("data", NoiseBytes(40))}, "RF64"), kNoError, 40},
+           {"a rate with its sign spread", Wave({Format(1, 0xFFFFAC44, 2, 16), WAVEChunk("data", NoiseBytes(40))}),
             kNoError, 40},
            {"a chunk behind the audio data that was cut off",
-            Wave({stereo, Chunk("data", NoiseBytes(40)), Chunk("LIST", NoiseBytes(4), 90)}), kNoError, 40},
+            Wave({stereo, WAVEChunk("data", NoiseBytes(40)), WAVEChunk("LIST", NoiseBytes(4), 90)}), kNoError, 40},
            {"no audio data", Wave({stereo}), kFileError_InvalidFile},
-           {"no format", Wave({Chunk("data", NoiseBytes(40))}), kFileError_InvalidFile},
-           {"an unknown format", Wave({Format(0x161, 44100, 2, 16), Chunk("data", NoiseBytes(40))}),
+           {"no format", Wave({WAVEChunk("data", NoiseBytes(40))}), kFileError_InvalidFile},
+           {"an unknown format", Wave({Format(0x161, 44100, 2, 16), WAVEChunk("data", NoiseBytes(40))}),
             kFileError_UnsupportedDataFormat},
-           {"an unknown kind of extension", Wave({Format(0xFFFE, 44100, 2, 16, NoiseBytes(24)), Chunk("data", {})}),
+           {"an unknown kind of extension", Wave({Format(0xFFFE, 44100, 2, 16, NoiseBytes(24)), WAVEChunk("data", {})}),
             kFileError_UnsupportedDataFormat},
-           {"MPEG audio without frames", Wave({Format(0x55, 44100, 2, 0), Chunk("data", NoiseBytes(40))}),
+           {"MPEG audio without frames", Wave({Format(0x55, 44100, 2, 0), WAVEChunk("data", NoiseBytes(40))}),
             kFileError_InvalidFile},
        }) {
     SCOPED_TRACE(test.what);
@@ -86,15 +85,15 @@ TEST(WAVEAudioFile, ReadsWhatIsThere) {
 
 TEST(WAVEAudioFile, DoesNotEditWhatItCouldDamage) {
   const std::vector<UInt8> format = Format(1, 44100, 2, 16);
-  MemoryFile growing = Wave({format, Chunk("data", NoiseBytes(40), 50)});
-  MemoryFile large = Wave({Chunk("ds64", NoiseBytes(28)), format, Chunk("data", NoiseBytes(40))}, "RF64");
+  MemoryFile growing = Wave({format, WAVEChunk("data", NoiseBytes(40), 50)});
+  MemoryFile large = Wave({WAVEChunk("ds64", NoiseBytes(28)), format, WAVEChunk("data", NoiseBytes(40))}, "RF64");
   EXPECT_THROW(growing.Edit(), OSStatus);
   EXPECT_THROW(large.Edit(), OSStatus);
 }
 
 TEST(WAVEAudioFile, AppendsToRecordingsWithoutSizes) {
   const std::vector<UInt8> audio = NoiseBytes(400);
-  MemoryFile content = Wave({Format(1, 44100, 2, 16), Chunk("data", std::span(audio).first(360), 0)});
+  MemoryFile content = Wave({Format(1, 44100, 2, 16), WAVEChunk("data", std::span(audio).first(360), 0)});
   OpenFile file = content.Edit();
   EXPECT_EQ(file.WritePackets(90, 10, std::span(audio).last(40)), kNoError);
   EXPECT_EQ(file.Close(), kNoError);
@@ -103,10 +102,10 @@ TEST(WAVEAudioFile, AppendsToRecordingsWithoutSizes) {
 
 TEST(WAVEAudioFile, KeepsMarkersAndOtherTexts) {
   const std::vector<UInt8> audio = NoiseBytes(40);
-  MemoryFile content = Wave({Format(1, 44100, 2, 16), Chunk("data", audio),
-                             Chunk("LIST", Characters("adtlltxt\3\0\0\0abc\0labl\7\0\0\0\1\0\0\0old"s)),
+  MemoryFile content = Wave({Format(1, 44100, 2, 16), WAVEChunk("data", audio),
+                             WAVEChunk("LIST", Characters("adtlltxt\3\0\0\0abc\0labl\7\0\0\0\1\0\0\0old"s)),
                              // The writer did not pad the first text.
-                             Chunk("LIST", Characters("INFOIART\3\0\0\0AbaINAM\5\0\0\0S\xF6ng\0"s))});
+                             WAVEChunk("LIST", Characters("INFOIART\3\0\0\0AbaINAM\5\0\0\0S\xF6ng\0"s))});
   const std::vector<Marker> markers = {{1, 9, "nový"}, {-7, 3, ""}, {3, 0, "Größe"}, {4, 5, "新"}};
   {
     OpenFile file = content.Edit();
@@ -139,7 +138,7 @@ TEST(WAVEAudioFile, FindsTextsOfCarelessWriters) {
        }) {
     SCOPED_TRACE(what);
     MemoryFile content =
-        Wave({Format(1, 44100, 2, 16), Chunk("data", NoiseBytes(40)), Chunk("LIST", Characters(list))});
+        Wave({Format(1, 44100, 2, 16), WAVEChunk("data", NoiseBytes(40)), WAVEChunk("LIST", Characters(list))});
     const std::map<std::string, std::string> info = GetInfo(content.Read());
     EXPECT_EQ(info.at("artist"), "Aba");
     EXPECT_EQ(info.contains("title") ? info.at("title") : "", title);
@@ -149,7 +148,7 @@ TEST(WAVEAudioFile, FindsTextsOfCarelessWriters) {
 TEST(WAVEAudioFile, TellsOtherProgramsTheSpeakers) {
   const TemporaryFolder folder;
   const std::string path = folder / "surround.wav";
-  OpenFile file = OpenFile::Create(path, kFileType_WAVE, LinearPCM(48000, 6, 16, kInteger));
+  OpenFile file = OpenFile::Create(path, kFileType_WAVE, LinearPCM(48000, 6, 16, kLittleEndianInteger));
   ASSERT_EQ(file.WritePackets(0, 100, NoiseBytes(1200)), kNoError);
   AudioChannelLayout layout{kChannelLayoutTag_Stereo, 0, 0, {}};
   EXPECT_EQ(file.Set(kFileProperty_ChannelLayout, layout), kParameterError);

@@ -7,6 +7,10 @@
 
 #include "support/Files.h"
 #include "support/Units.h"
+#include "utility/MediaServer.h"
+
+/// The units of the media server are there for this program, too.
+inline const bool kIsServer = (gComponentVisibilityMask |= kComponentFlag_MediaServerOnly);
 
 /// Noise that fills the range up to the peak, the same every time.
 inline std::vector<Float32> Noise(UInt32 frames, Float32 peak) {

@@ -2,12 +2,8 @@
 #include <cmath>
 
 #include "Filtering.h"
-#include "utility/MediaServer.h"
 
 namespace {
-
-/// The units of the media server are there for this program, too.
-const bool kHasGainUnits = (gComponentVisibilityMask |= kComponentFlag_MediaServerOnly);
 
 constexpr SInt32 kOne = 1 << 24;
 

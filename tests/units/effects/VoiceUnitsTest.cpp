@@ -5,12 +5,8 @@
 #include "support/RealTime.h"
 #include "units/effects/PolynomialFit.h"
 #include "utility/HvQLCollections.h"
-#include "utility/MediaServer.h"
 
 namespace {
-
-/// The units of the media server are there for this program, too.
-const bool kHasVoiceUnits = (gComponentVisibilityMask |= kComponentFlag_MediaServerOnly);
 
 Float64 Amplitude(Float64 rms) { return std::sqrt(2) * std::pow(10, rms / 20); }
 

@@ -16,13 +16,13 @@ namespace {
 
 constexpr const char* kBank = "/usr/share/sounds/sf2/TimGM6mb.sf2";
 constexpr UInt8 kKey = 60;
-constexpr size_t kSecond = 44100;
+constexpr size_t kSampleRate = 44100;
 using Signal = std::vector<Float32>;
 
 /// Of the strongest tone near the key's own frequency.
 Float64 Pitch(std::span<const Float32> signal) {
   const auto strength = [&](Float64 frequency) {
-    const std::complex<Float64> step = std::polar(1.0, -2 * std::numbers::pi * frequency / kSecond);
+    const std::complex<Float64> step = std::polar(1.0, -2 * std::numbers::pi * frequency / kSampleRate);
     std::complex<Float64> sum = 0, turn = 1;
     for (size_t i = 0; i < signal.size(); ++i, turn *= step) {
       const Float64 window = 1 - std::cos(2 * std::numbers::pi * static_cast<Float64>(i) / signal.size());
@@ -57,15 +57,15 @@ Signal PlayElsewhere(const TemporaryFolder& folder, UInt8 program, UInt8 key = k
   const std::vector<UInt8> bytes = ReadWholeFile(folder / "note.raw");
   Signal samples(bytes.size() / sizeof(Float32)), left;
   std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(Float32));
-  for (size_t i = 0; i < std::min(samples.size(), 2 * kSecond); i += 2) left.push_back(samples[i]);
+  for (size_t i = 0; i < std::min(samples.size(), 2 * kSampleRate); i += 2) left.push_back(samples[i]);
   return left;
 }
 
 Signal Play(AudioUnit unit, UInt8 key = kKey) {
   EXPECT_EQ(MusicDeviceMIDIEvent(unit, 0x90, key, 100, 0), 0);
-  ChannelSamples samples(2, kSecond);
+  ChannelSamples samples(2, kSampleRate);
   const AudioTimeStamp time = SampleTime(0);
-  EXPECT_EQ(AudioUnitRender(unit, nullptr, &time, 0, kSecond, &samples.Prepare()), 0);
+  EXPECT_EQ(AudioUnitRender(unit, nullptr, &time, 0, kSampleRate, &samples.Prepare()), 0);
   EXPECT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), 0);
   return std::move(samples[0]);
 }
@@ -80,12 +80,14 @@ TEST(RealBankTest, InstrumentsAreAsHighAsElsewhere) {
   const TemporaryFolder folder;
   const QLRef bank = QLRef::Adopt(QLURLCreateWithFilePath(kBank, false));
   const Unit unit = OpenBuiltInUnit(kComponentType_MusicDevice, kUnitSubtype_Sampler);
-  ASSERT_EQ(unit.Set(kUnitProperty_MaximumFramesPerSlice, UInt32{kSecond}), 0);
+  ASSERT_EQ(unit.Set(kUnitProperty_MaximumFramesPerSlice, UInt32{kSampleRate}), 0);
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
   for (const UInt8 program : {0, 16, 24, 40, 56, 68, 73, 110}) {
     ASSERT_EQ(unit.Set(kSamplerProperty_BankPreset, AUSamplerBankPreset{bank, 0x79, 0, program}), 0);
     const Signal ours = Play(unit), theirs = PlayElsewhere(folder, program);
-    const auto steady = [](const Signal& signal) { return std::span(signal).subspan(kSecond / 4, kSecond / 2); };
+    const auto steady = [](const Signal& signal) {
+      return std::span(signal).subspan(kSampleRate / 4, kSampleRate / 2);
+    };
     EXPECT_NEAR(1200 * std::log2(Pitch(steady(ours)) / Pitch(steady(theirs))), 0, 5) << "program " << int{program};
   }
 }
@@ -96,13 +98,15 @@ TEST(RealBankTest, HeldNotesAreAsLoudAsElsewhere) {
   const TemporaryFolder folder;
   const QLRef bank = QLRef::Adopt(QLURLCreateWithFilePath(kBank, false));
   const Unit unit = OpenBuiltInUnit(kComponentType_MusicDevice, kUnitSubtype_Sampler);
-  ASSERT_EQ(unit.Set(kUnitProperty_MaximumFramesPerSlice, UInt32{kSecond}), 0);
+  ASSERT_EQ(unit.Set(kUnitProperty_MaximumFramesPerSlice, UInt32{kSampleRate}), 0);
   ASSERT_EQ(AudioUnitInitialize(unit), 0);
   std::vector<Float64> differences;
   const struct { UInt8 program, key = kKey; } notes[] = {{16}, {48}, {61}, {66}, {71}, {73}, {45, 48}, {45, 72}};
   for (const auto& [program, key] : notes) {
     ASSERT_EQ(unit.Set(kSamplerProperty_BankPreset, AUSamplerBankPreset{bank, 0x79, 0, program}), 0);
-    const auto late = [](const Signal& signal) { return std::span(signal).subspan(kSecond * 7 / 10, kSecond / 5); };
+    const auto late = [](const Signal& signal) {
+      return std::span(signal).subspan(kSampleRate * 7 / 10, kSampleRate / 5);
+    };
     differences.push_back(Decibels(late(Play(unit, key))) - Decibels(late(PlayElsewhere(folder, program, key))));
   }
   const auto [least, most] = std::ranges::minmax(differences);
