@@ -129,7 +129,7 @@ TEST_F(Examples, EndWithTheMediaServer) {
     AwaitSize("heard.wav", kRate);
     server.Kill();
     EXPECT_EQ(example.Wait(), 1);
-    EXPECT_THAT(RunTool("cat said"), testing::HasSubstr("\ncannot "));
+    EXPECT_THAT(RunTool("cat said"), testing::ContainsRegex("(^|\n)cannot "));
   }
 }
 
