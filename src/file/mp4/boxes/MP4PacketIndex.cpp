@@ -17,12 +17,6 @@ size_t MP4PacketIndex::AddSizes(ByteReader& sizes, size_t count, size_t stride) 
   return first;
 }
 
-void MP4PacketIndex::PushSize(UInt32 size) {
-  if (mSizes.size() % kSumInterval == 0) mSums.push_back(mSizeSum);
-  mSizes.push_back(size);
-  mSizeSum += size;
-}
-
 void MP4PacketIndex::AddPacket(UInt64 offset, UInt32 size) {
   const size_t firstSize = mSizes.size();
   PushSize(size);
