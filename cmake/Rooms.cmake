@@ -26,6 +26,7 @@ function(sonorix_rooms out)
       string(REPLACE "/" "_" room room_${folder})
       if(NOT TARGET ${room})
         add_library(${room} OBJECT)
+        set_target_properties(${room} PROPERTIES UNITY_BUILD_BATCH_SIZE 16)  # with CMake's 8, headers take a tenth more
         target_link_libraries(${room} PRIVATE sonorix_flags)
         sonorix_bundle(${room} ${folder})
         list(APPEND rooms ${room})
@@ -34,8 +35,12 @@ function(sonorix_rooms out)
       file(STRINGS ${PROJECT_SOURCE_DIR}/${source} targets REGEX "foreach_target")
       if(targets)  # it is compiled for each kind of processor, and includes itself for that
         # Two kinds gain next to nothing over their neighbours, and would take a sixth of the time.
+        set(kinds "HWY_DISABLED_TARGETS=(HWY_AVX3_DL|HWY_SSSE3)")
+        if(SONORIX_SANITIZE STREQUAL "thread")  # its threads are the same on all
+          set(kinds HWY_COMPILE_ONLY_STATIC)
+        endif()
         set_source_files_properties(${PROJECT_SOURCE_DIR}/${source} PROPERTIES
-          SKIP_UNITY_BUILD_INCLUSION ON COMPILE_DEFINITIONS "HWY_DISABLED_TARGETS=(HWY_AVX3_DL|HWY_SSSE3)")
+          SKIP_UNITY_BUILD_INCLUSION ON COMPILE_DEFINITIONS "${kinds}")
       endif()
     endforeach()
   endforeach()
