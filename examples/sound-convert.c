@@ -94,7 +94,7 @@ static void SetClientFormat(ExtAudioFileRef file, const AudioStreamBasicDescript
 
 /* Converters start with a quality for playing. Without a change of rate there is nothing to choose. */
 static void ConvertWell(ExtAudioFileRef file) {
-  const UInt32 highest = 127;
+  const UInt32 highest = kSampleRateQuality_Highest;
   AudioConverterRef converter = NULL;
   UInt32 size = sizeof converter;
   Check(ExtAudioFileGetProperty(file, kExtFileProperty_AudioConverter, &size, &converter), "find the converter");

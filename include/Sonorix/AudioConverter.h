@@ -72,6 +72,11 @@ enum {
   kConverterProperty_DitherBitDepth = 0x64626974           /* 'dbit', UInt32: set in the media server only */
 };
 
+/* The last SampleRateQuality, and the last kUnitProperty_RenderQuality of a unit. */
+enum {
+  kSampleRateQuality_Highest = 127
+};
+
 /* What a rate converter's filter reads before the first frame and after the last one. */
 enum {
   kConverterPrimeMethod_Pre = 0,    /* frames that the caller gives */

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr UInt32 kHighestQuality = 127;
+constexpr UInt32 kHighestQuality = kSampleRateQuality_Highest;
 constexpr UInt32 kUsualQuality = 64;
 
 /// How far apart the rates may lie, and where a single rate is usual.

@@ -19,14 +19,14 @@ constexpr UInt32 kVarispeedPhases = 64;
 constexpr UInt32 kRoom = 32768;
 constexpr UInt32 kBlockInputFrames = 4096;
 
-constexpr SInt32 kHighestQuality = 127;
+constexpr SInt32 kHighestQuality = kSampleRateQuality_Highest;
 
 UInt32 NormalLength(SInt32 quality) {
   constexpr UInt32 kLengths[] = {16, 16, 32, 64, 96};
   return kLengths[(quality + 1) / 32];
 }
 UInt32 BestLength(SInt32 quality) {
-  return quality >= 127 ? 2048 : quality >= 96 ? 1024 : quality >= 64 ? 512 : quality >= 32 ? 256 : 128;
+  return quality >= kHighestQuality ? 2048 : quality >= 96 ? 1024 : quality >= 64 ? 512 : quality >= 32 ? 256 : 128;
 }
 
 /// Filters a semitone apart, for rates from 1 up.

@@ -11,7 +11,6 @@ namespace {
 
 constexpr UInt32 kInputSpareFrames = 16;
 constexpr OSStatus kNoMoreThisCycle = 1;
-constexpr SInt32 kBestInputQuality = 127;
 constexpr UInt32 kRateAlgorithmProperty = FourCC("srca");
 
 }  // namespace
@@ -27,7 +26,8 @@ InputConverter::InputConverter(const HvStreamBasicDescription& from, const HvStr
     AudioConverterSetProperty(mConverter, property, sizeof value, &value);
   };
   if (conversion.algorithm != 0) set(kRateAlgorithmProperty, conversion.algorithm);
-  set(kConverterProperty_SampleRateQuality, conversion.quality >= 0 ? conversion.quality : kBestInputQuality);
+  set(kConverterProperty_SampleRateQuality,
+      conversion.quality >= 0 ? conversion.quality : SInt32{kSampleRateQuality_Highest});
 }
 
 const AudioBufferList* InputConverter::Convert(const AudioBufferList& input, UInt32& ioFrames) {

@@ -1,5 +1,6 @@
 #include "server/engine/SubmixGraph.h"
 
+#include "Sonorix/AudioConverter.h"
 #include "Sonorix/AudioQueue.h"
 #include "platform/Saturate.h"
 #include "server/engine/AQMEDevice.h"
@@ -8,7 +9,6 @@
 namespace {
 
 constexpr UInt32 kSubmixSpareFrames = 20;  // that a converter may ask for
-constexpr UInt32 kBestSubmixQuality = 127;
 
 void SetMixMatrix(const XAUMixer& mixer, UInt32 bus, const HvMixMap& map) {
   if (map.levels.empty()) return;
@@ -109,7 +109,7 @@ OSStatus SubmixGraph::ConnectToMaster() {
     OSStatus status = mConverter.Connect(0, mMixer);
     if (status == kNoError) status = mConverter.SetFormat(kUnitScope_Output, 0, converted);
     if (status != kNoError) return status;
-    mConverter.Set(kUnitProperty_RenderQuality, kUnitScope_Global, 0, kBestSubmixQuality);
+    mConverter.Set(kUnitProperty_RenderQuality, kUnitScope_Global, 0, UInt32{kSampleRateQuality_Highest});
     if (const OSStatus error = mConverter.Initialize(frames)) return error;
     frames = SaturateTo<UInt32>(frames * mKey.sampleRate / master.sampleRate) + kSubmixSpareFrames;
   }

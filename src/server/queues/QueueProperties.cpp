@@ -5,6 +5,7 @@
 
 #include "Quillon/QLData.h"
 #include "Quillon/QLString.h"
+#include "Sonorix/AudioConverter.h"
 #include "platform/hardware/AudioHardware.h"
 #include "queue/protocol/QueuePropertyValues.h"
 #include "server/common/SessionCallbacks.h"
@@ -390,6 +391,6 @@ void QueueProperties::SetSampleRateConverter(UInt32 algorithm) {
 void QueueProperties::SetSampleRateQuality(UInt32 quality) {
   AQIONode& node = Node();
   const AudioQueueObject::ConverterHold hold(mQueue);
-  mQueue.sampleRateConverterQuality = static_cast<SInt32>(std::min<UInt32>(quality, 127));
+  mQueue.sampleRateConverterQuality = static_cast<SInt32>(std::min<UInt32>(quality, kSampleRateQuality_Highest));
   node.SRCQualityChanged(mQueue);
 }

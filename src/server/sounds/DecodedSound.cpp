@@ -39,12 +39,12 @@ class Reader {
 
  private:
   void UseBestConversion() const {
-    constexpr UInt32 kBestQuality = 127;
+    constexpr UInt32 kQuality = kSampleRateQuality_Highest;
     AudioConverterRef converter = nullptr;
     UInt32 size = sizeof converter;
     ThrowIfError(ExtAudioFileGetProperty(mFile, kExtFileProperty_AudioConverter, &size, &converter));
     // Where the sample rate stays there is no quality to set.
-    AudioConverterSetProperty(converter, kConverterProperty_SampleRateQuality, sizeof kBestQuality, &kBestQuality);
+    AudioConverterSetProperty(converter, kConverterProperty_SampleRateQuality, sizeof kQuality, &kQuality);
   }
 
   ExtAudioFileRef mFile = nullptr;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "Sonorix/AudioConverter.h"
 #include "platform/Saturate.h"
 #include "units/effects/Audible.h"
 #include "units/framework/AUEffectBase.h"
@@ -290,7 +291,7 @@ class AUDistortion : public AUEffectBase {
   UInt32 GetRenderQuality() const { return mRenderQuality; }
   /// Kept for its own sake: there is one way to distort.
   void SetRenderQuality(UInt32 quality) {
-    if (quality > 127) Throw(kParameterError);
+    if (quality > kSampleRateQuality_Highest) Throw(kParameterError);
     mRenderQuality = quality > 63 && Output(0).GetStreamFormat().channelsPerFrame > 2 ? 32 : quality;
   }
 

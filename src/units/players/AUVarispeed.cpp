@@ -14,7 +14,6 @@ namespace {
 constexpr Float64 kLowestRate = 1 / 32.0;
 constexpr Float64 kHighestRate = 32;
 constexpr Float64 kHighestRatio = 32768;  // of the resampler
-constexpr UInt32 kHighestQuality = 127;
 
 constexpr UInt32 kFlags = kParameterFlags_ReadWrite | kParameterFlag_GlobalMeta | kParameterFlag_HighResolution;
 constexpr AUParameterRow kVarispeedParameters[] = {
@@ -146,7 +145,7 @@ class AUVarispeed : public AUBase {
 
   UInt32 GetRenderQuality() const { return mQuality; }
   void SetRenderQuality(UInt32 quality) {
-    if (quality > kHighestQuality) Throw(kGenericError_Parameter);
+    if (quality > kSampleRateQuality_Highest) Throw(kGenericError_Parameter);
     if (quality == mQuality) return;
     mQuality = quality;
     if (mResamplers) CreateResamplers();
@@ -214,7 +213,7 @@ class AUVarispeed : public AUBase {
   }
 
   std::atomic<UInt32> mBypass{0};
-  UInt32 mQuality = kHighestQuality;
+  UInt32 mQuality = kSampleRateQuality_Highest;
   std::unique_ptr<VarispeedResamplers> mResamplers;  // while initialized
   AUTimestampGenerator mTimestamps{false};
   Float64 mRatio = 1;  // of the sample rates

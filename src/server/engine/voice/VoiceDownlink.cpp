@@ -26,8 +26,8 @@ VoiceDownlink::VoiceDownlink(AQIONodeClient& client, Float64 sampleRate, const V
   if (client.ioFormat.sampleRate == sampleRate) return;
   const HvStreamBasicDescription voice(sampleRate, HvStreamBasicDescription::kFloat32, 1, false);
   ThrowIfError(AudioConverterNew(&client.ioFormat, &voice, &mConverter));
-  constexpr UInt32 kHighestQuality = 127;
-  AudioConverterSetProperty(mConverter, kConverterProperty_SampleRateQuality, sizeof kHighestQuality, &kHighestQuality);
+  constexpr UInt32 kQuality = kSampleRateQuality_Highest;
+  AudioConverterSetProperty(mConverter, kConverterProperty_SampleRateQuality, sizeof kQuality, &kQuality);
 }
 
 VoiceDownlink::~VoiceDownlink() {
