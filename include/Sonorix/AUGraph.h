@@ -7,7 +7,10 @@
 
    While a graph runs, changes of its wiring wait for AUGraphUpdate and then for the next render cycle, except
    inside the graph's own render notifications. Calls from the rendering thread never wait: they fail with
-   kUnitError_CannotDoInCurrentContext when another thread is changing the graph. */
+   kUnitError_CannotDoInCurrentContext when another thread is changing the graph.
+
+   Listeners hear of what a graph's call has changed in its units when the call is over, and may do with the graph what
+   they like. Completions that come while the graph ends a unit may call it, too, but not close or dispose of it. */
 
 #include <Sonorix/AudioUnit.h>
 
@@ -77,7 +80,7 @@ SONORIX_EXPORT OSStatus AUGraphGetNodeInteractions(AUGraph graph, AUNode node, U
                                                    AUNodeInteraction* outInteractions);
 
 /* Has the waiting changes made, and returns the status of those made since the last call. With outIsUpdated it tells
-   whether all are made; without it the call waits until they are. */
+   whether all are made; without it the call waits until they are, and until the units of removed nodes are gone. */
 SONORIX_EXPORT OSStatus AUGraphUpdate(AUGraph graph, UInt8* outIsUpdated);
 
 /* Makes the units. */
@@ -86,7 +89,8 @@ SONORIX_EXPORT OSStatus AUGraphClose(AUGraph graph);
 /* Does nothing, and says 0, while the graph is closed. */
 SONORIX_EXPORT OSStatus AUGraphInitialize(AUGraph graph);
 SONORIX_EXPORT OSStatus AUGraphUninitialize(AUGraph graph);
-/* Starts are counted: the graph runs until it was stopped as often. */
+/* Starts are counted: the graph runs until it was stopped as often. Started again, it plays on from where it was.
+   kUnitError_CannotDoInCurrentContext when it is not initialized. */
 SONORIX_EXPORT OSStatus AUGraphStart(AUGraph graph);
 SONORIX_EXPORT OSStatus AUGraphStop(AUGraph graph);
 
@@ -98,8 +102,10 @@ SONORIX_EXPORT OSStatus AUGraphIsRunning(AUGraph graph, UInt8* outIsRunning);
 SONORIX_EXPORT OSStatus AUGraphGetCPULoad(AUGraph graph, Float32* outAverageLoad);
 SONORIX_EXPORT OSStatus AUGraphGetMaxCPULoad(AUGraph graph, Float32* outMaximumLoad);
 
-/* The procedure is called before and after every render of the output unit, on the rendering thread. One that fails
-   is not called again. */
+/* The procedure is called before and after every render of the output unit, on the rendering thread, while the graph
+   runs: start one with a generic output, too. The time and the frames are those of the output unit, at the device's
+   sample rate; a notification of another unit (AudioUnitAddRenderNotify) gets that unit's own. One that fails is not
+   called again. */
 SONORIX_EXPORT OSStatus AUGraphAddRenderNotify(AUGraph graph, AURenderCallback procedure, void* clientData);
 /* Without a procedure: removes all. */
 SONORIX_EXPORT OSStatus AUGraphRemoveRenderNotify(AUGraph graph, AURenderCallback procedure, void* clientData);

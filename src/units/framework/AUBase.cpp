@@ -179,6 +179,7 @@ void AUBase::SetWantsRenderThreadID(bool wants) {
 void AUBase::LetOthersCall() {
   auto* const changes = mGate.IsMyTurn() ? std::exchange(mChanges, nullptr) : nullptr;
   {
+    const CallsUnderLock::Break callerRests;  // until it is this call's turn again
     const RenderGate::Break rest(mGate);
     usleep(1000);
   }
@@ -440,17 +441,22 @@ void AUBase::PropertyChanged(UInt32 id, UInt32 scope, UInt32 element) {
     changes = mChanges;
   }
   if (changes) {
-    changes->Add(*this, change);
+    changes->Add(mListeners, GetComponentInstance(), change);
   } else {
-    TellListeners(*mListeners, GetComponentInstance(), change);
+    TellListeners(mListeners, GetComponentInstance(), change);
   }
 }
 
-void AUBase::TellListeners(const PropertyListeners& listeners, AudioUnit unit, const PropertyChange& change) {
-  listeners.Call([&](const PropertyListener& listener) { return listener.id == change.id; },
-                 [&](const PropertyListener& listener) {
-                   listener.procedure(listener.clientData, unit, change.id, change.scope, change.element);
-                 });
+void AUBase::TellListeners(const std::shared_ptr<const PropertyListeners>& listeners, AudioUnit unit,
+                           const PropertyChange& change) {
+  const auto wantsIt = [&](const PropertyListener& listener) { return listener.id == change.id; };
+  if (CallsUnderLock* const calls = CallsUnderLock::sInnermost) {
+    if (listeners->Has(wantsIt)) calls->mChanges.Add(listeners, unit, change);
+    return;
+  }
+  listeners->Call(wantsIt, [&](const PropertyListener& listener) {
+    listener.procedure(listener.clientData, unit, change.id, change.scope, change.element);
+  });
 }
 
 void AUBase::SetRenderNotification(AURenderCallback procedure, void* clientData) {

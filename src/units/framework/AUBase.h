@@ -64,12 +64,12 @@ class AUBase : public ComponentBase {
   class Changes {
    public:
     Changes() { mList.reserve(kFew); }
-    void Add(AUBase& unit, const PropertyChange& change) {
-      mList.push_back({unit.mListeners, unit.GetComponentInstance(), change});
+    void Add(const std::shared_ptr<const PropertyListeners>& listeners, AudioUnit unit, const PropertyChange& change) {
+      mList.push_back({listeners, unit, change});
     }
     /// A listener may dispose of its unit: then nobody hears of the unit's other changes.
     void Tell() const {
-      for (const auto& [listeners, unit, change] : mList) TellListeners(*listeners, unit, change);
+      for (const auto& [listeners, unit, change] : mList) TellListeners(listeners, unit, change);
     }
 
    private:
@@ -114,6 +114,48 @@ class AUBase : public ComponentBase {
     const RenderGate::Turn mTurn;
     Changes** mChangesOfCall = nullptr;
   };
+  /// Calls that this thread makes to units under a lock, such as a graph's. What an application does in them may wait
+  /// for a thread that wants the lock. So listeners hear of changes at the end, when it is free, and a unit that calls
+  /// the application itself, or waits for that, makes a break.
+  class CallsUnderLock {
+   public:
+    /// While it lives, others may have the lock.
+    class Break {
+     public:
+      Break() {
+        if (sInnermost && sInnermost->mLock) mRest.emplace(*sInnermost->mLock);
+      }
+
+     private:
+      std::optional<HvMutex::Unlocker> mRest;
+    };
+
+    /// Null for a lock that cannot be given up in the middle.
+    explicit CallsUnderLock(HvMutex* lock) : mLock(lock), mOuter(std::exchange(sInnermost, this)) {}
+    ~CallsUnderLock() {
+      sInnermost = mOuter;
+      mChanges.Tell();
+    }
+    CallsUnderLock(const CallsUnderLock&) = delete;
+    CallsUnderLock& operator=(const CallsUnderLock&) = delete;
+
+    /// Whether this thread is in the middle of any, also during a break.
+    static bool AreMadeUnder(const HvMutex& lock) {
+      const CallsUnderLock* calls = sInnermost;
+      while (calls && calls->mLock != &lock) calls = calls->mOuter;
+      return calls != nullptr;
+    }
+
+   private:
+    friend class AUBase;
+
+    static inline constinit thread_local CallsUnderLock* sInnermost = nullptr;
+
+    HvMutex* const mLock;
+    CallsUnderLock* const mOuter;
+    Changes mChanges;
+  };
+
   /// The object behind a handle; null for a unit that is not built on this class.
   static AUBase* Find(AudioUnit unit);
 
@@ -292,6 +334,8 @@ class AUBase : public ComponentBase {
   ///   for (UInt32 start = 0, end; start < frames; start = end) { end = BeginSlice(start, frames); ... }
   UInt32 BeginSlice(UInt32 start, UInt32 frames);
   bool HasScheduledEvents() const { return !mScheduledEvents.empty(); }
+  /// Whether the sound changes where an event says. All others have a new value for the whole render.
+  virtual bool RendersInSlices() const { return false; }
 
  private:
   friend class AUScope;
@@ -327,7 +371,8 @@ class AUBase : public ComponentBase {
   const AUParameterRow& FindParameterRow(UInt32 scope, UInt32 id) const;
   Float32 MaximumOf(const AUParameterRow& row);
   void SetPreset(SInt32 number, QLStringRef name);
-  static void TellListeners(const PropertyListeners& listeners, AudioUnit unit, const PropertyChange& change);
+  static void TellListeners(const std::shared_ptr<const PropertyListeners>& listeners, AudioUnit unit,
+                            const PropertyChange& change);
 
   HvMutex* mLock = nullptr;
   RenderGate mGate;

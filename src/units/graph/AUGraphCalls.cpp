@@ -38,6 +38,23 @@ OSStatus LockedTell(AUGraph ref, Value* outValue, Answer&& answer) {
   });
 }
 
+/// In two steps: listeners hear that the graph has stopped while there are units.
+OSStatus Close(AUGraph ref, bool isForGood) {
+  const auto take = [&](auto&& step) {
+    return Call(ref, [&](AudioUnitGraph& graph) {
+      constexpr OSStatus kNotNow = kUnitError_CannotDoInCurrentContext;
+      if (graph.IsInsideCall()) return kNotNow;
+      return graph.Locked([&] { return isForGood && graph.IsHeld() ? kNotNow : step(graph); });
+    });
+  };
+  const OSStatus status = take([](AudioUnitGraph& graph) { return graph.StopToClose(); });
+  if (status != kNoError) return status;
+  return take([&](AudioUnitGraph& graph) {
+    if (isForGood) graph.Uninitialize();
+    return graph.Close();
+  });
+}
+
 OSStatus MakeEdit(AUGraph ref, const GraphEdit& edit) {
   return LockedCall(ref, [&](AudioUnitGraph& graph) { return graph.Edit(edit); });
 }
@@ -53,11 +70,7 @@ OSStatus NewAUGraph(AUGraph* outGraph) {
 }
 
 OSStatus DisposeAUGraph(AUGraph ref) {
-  const OSStatus status = LockedCall(ref, [](AudioUnitGraph& graph) -> OSStatus {
-    if (graph.IsHeld() || graph.IsInsideRender()) return kUnitError_CannotDoInCurrentContext;
-    graph.Uninitialize();
-    return graph.Close();
-  });
+  const OSStatus status = Close(ref, true);
   if (status == kNoError) delete AudioUnitGraph::FromRef(ref);
   return status;
 }
@@ -169,9 +182,7 @@ OSStatus AUGraphOpen(AUGraph ref) {
   return LockedCall(ref, [](AudioUnitGraph& graph) { return graph.Open(); });
 }
 
-OSStatus AUGraphClose(AUGraph ref) {
-  return LockedCall(ref, [](AudioUnitGraph& graph) { return graph.Close(); });
-}
+OSStatus AUGraphClose(AUGraph ref) { return Close(ref, false); }
 
 OSStatus AUGraphInitialize(AUGraph ref) {
   return LockedCall(ref, [](AudioUnitGraph& graph) { return graph.Initialize(); });

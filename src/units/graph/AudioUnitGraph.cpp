@@ -115,14 +115,23 @@ OSStatus AudioUnitGraph::TakeOut(AUNode node) {
   const auto found = std::ranges::find(mNodes, node, &Node::Node);
   if (found == mNodes.end()) return kParameterError;
   mRemovedNodes.push_back({std::move(*found), mCycle});
+  mHasRemovedNodes = true;
   mNodes.erase(found);
   return kNoError;
 }
 
-/// Whoever renders the output unit may read the buffers of a removed one until the next cycle begins.
+/// Whoever renders the output unit may read the buffers of a removed one until the next cycle begins. A unit that ends
+/// may call the application, on this thread or on another one that it waits for, and that may call the graph. So the
+/// last of several calls disposes of the units: the others may still be inside them.
 void AudioUnitGraph::DisposeOfRemovedNodes() {
-  if (mUses != 0) return;
-  std::erase_if(mRemovedNodes, [&](const RemovedNode& removed) { return !IsRunning() || removed.cycle != mCycle; });
+  while (mUses == 0 && mCallsInProgress == 1) {
+    const auto gone = std::ranges::find_if(
+        mRemovedNodes, [&](const RemovedNode& removed) { return !IsRunning() || removed.cycle != mCycle; });
+    if (gone == mRemovedNodes.end()) break;
+    const std::unique_ptr<Node> node = std::move(gone->node);
+    mRemovedNodes.erase(gone);
+  }
+  mHasRemovedNodes = !mRemovedNodes.empty();
 }
 
 // Wiring
@@ -132,7 +141,7 @@ OSStatus AudioUnitGraph::AddWire(const GraphWire& wire) {
     return kGraphError_InvalidConnection;
   }
   mWires.insert(wire.IsConnection() ? std::ranges::find_if_not(mWires, &GraphWire::IsConnection) : mWires.end(), wire);
-  if (!mIsInitialized) return kNoError;
+  if (!mIsOpen || !mIsInitialized) return kNoError;
   if (const OSStatus status = SetSource(wire)) return status;
   return InitializeEnds(wire);
 }
@@ -273,12 +282,17 @@ OSStatus AudioUnitGraph::Update(bool& outIsUpdated) {
 }
 
 OSStatus AudioUnitGraph::UpdateAndWait() {
-  constexpr int kTries = 100;
+  // Those whom it would wait for need the lock.
+  const int mostTries = IsInsideCall() || RenderGate::IsInsideAnyRender() ? 0 : 100;
+  const AUBase::CallsUnderLock calls(&mLock);  // listeners come last: they may dispose of the graph
   for (int tries = 0;; ++tries) {
     bool isUpdated;
     const OSStatus status = Update(isUpdated);
-    if (status != kNoError || isUpdated) return status;
-    if (tries == kTries || IsRenderThread()) return kUnitError_CannotDoInCurrentContext;
+    if (status != kNoError) return status;
+    const bool mayWait = tries < mostTries && !IsRenderThread();
+    // The caller may wait for what a removed unit still has of his.
+    if (isUpdated && (!mHasRemovedNodes || !mayWait)) return kNoError;
+    if (!mayWait) return kUnitError_CannotDoInCurrentContext;
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
   }
 }

@@ -21,17 +21,17 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   AudioUnitGraph();
 
   /// Runs what reads or changes the graph. Renders do not wait for the lock, they fail without it: its holder may be
-  /// waiting for them to end.
+  /// waiting for them to end. At the end listeners may dispose of the graph.
   template <class Body>
   OSStatus Locked(Body&& body) {
+    const AUBase::CallsUnderLock calls(&mLock);
     if (RenderGate::IsInsideAnyRender()) {
       const HvMutex::Tryer lock(mLock);
       return lock.HasLock() ? body() : OSStatus{kUnitError_CannotDoInCurrentContext};
     }
     const HvMutex::Locker lock(mLock);
-    const OSStatus status = body();
-    DisposeOfRemovedNodes();
-    return status;
+    const CallInProgress call(*this);
+    return body();
   }
 
   // Under the lock.
@@ -47,6 +47,8 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   const std::vector<GraphWire>& Wires() const { return mWires; }
 
   OSStatus Open();
+  /// How Close begins.
+  OSStatus StopToClose();
   OSStatus Close();
   OSStatus Initialize();
   OSStatus Uninitialize();
@@ -73,14 +75,15 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   void Retain() { ++mHolders; }
   void Release() { --mHolders; }
   bool IsHeld() const { return mHolders > 0; }
-  /// Until the end of the use no unit is disposed of. One that another thread disposes of just now is gone afterwards.
+  /// Until the end of the use no unit is disposed of, but for what other threads have begun with: those are no longer
+  /// the graph's.
   void BeginUse() {
     ++mUses;
     Locked([] { return kNoError; });
   }
   void EndUse() { --mUses; }
-  /// Whether this thread is rendering one of the units: then none can be disposed of. Under the lock.
-  bool IsInsideRender() const { return std::ranges::any_of(mNodes, &Node::IsInsideRender); }
+  /// Whether this call comes from another one, by way of the application.
+  bool IsInsideCall() const { return AUBase::CallsUnderLock::AreMadeUnder(mLock); }
 
   void PrintObject(FILE* file) override;
 
@@ -90,6 +93,22 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
     UInt32 cycle;
   };
 
+  class CallInProgress {
+   public:
+    explicit CallInProgress(AudioUnitGraph& graph) : mGraph(graph) { ++mGraph.mCallsInProgress; }
+    ~CallInProgress() {
+      mGraph.DisposeOfRemovedNodes();
+      --mGraph.mCallsInProgress;
+    }
+    CallInProgress(const CallInProgress&) = delete;
+    CallInProgress& operator=(const CallInProgress&) = delete;
+
+   private:
+    AudioUnitGraph& mGraph;
+  };
+
+  /// Whether this thread is rendering one of the units: then none can be disposed of.
+  bool IsInsideRender() const { return std::ranges::any_of(mNodes, &Node::IsInsideRender); }
   bool IsRenderThread() const { return mRenderThread == CurrentThread(); }
   bool MayEditNow() const { return !IsRunning() || mGate.IsInsideRender(); }
 
@@ -110,7 +129,7 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   Node* OutputNode() const;
   OSStatus StartOutput(AudioUnit output);
   void StopForGood();
-  bool AwaitUses();
+  bool AwaitOthers();
   OSStatus Unhook(AudioUnit output);
   OSStatus ReadSampleRate(AudioUnit output);
 
@@ -128,7 +147,9 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   std::vector<GraphWire> mWires;
   std::vector<GraphEdit> mPendingEdits;
   std::vector<GraphEdit> mProblemEdits;  // that failed since the last update without a failure
+  int mCallsInProgress = 0;              // but for those from renders
   std::vector<RemovedNode> mRemovedNodes;
+  std::atomic<bool> mHasRemovedNodes{false};
   std::vector<Node*> mNodesInTurn;  // of the edit that a render is making
   OSStatus mLastUpdateError = kNoError;
 

@@ -8,10 +8,12 @@
 
 namespace {
 
-/// The first failure of a call on every node.
+/// The first failure of a call on every node. The application may remove some meanwhile.
 OSStatus ForAll(const std::vector<std::unique_ptr<AudioUnitNodeInfo>>& nodes, OSStatus (AudioUnitNodeInfo::*call)()) {
-  for (const auto& node : nodes) {
-    if (const OSStatus status = ((*node).*call)()) return status;
+  std::vector<AudioUnitNodeInfo*> all;
+  for (const auto& node : nodes) all.push_back(node.get());
+  for (AudioUnitNodeInfo* node : all) {
+    if (const OSStatus status = (node->*call)()) return status;
   }
   return kNoError;
 }
@@ -32,31 +34,48 @@ OSStatus AudioUnitGraph::Open() {
   if (mIsOpen) return kNoError;
   if (const OSStatus status = ForAll(mNodes, &Node::Open)) return status;
   mIsOpen = true;
+  mIsInitialized = false;  // the units are new ones; a close leaves the answer as it was
+  return kNoError;
+}
+
+OSStatus AudioUnitGraph::StopToClose() {
+  if (IsInsideRender() || !AwaitOthers()) return kUnitError_CannotDoInCurrentContext;
+  StopForGood();
   return kNoError;
 }
 
 OSStatus AudioUnitGraph::Close() {
-  if (IsInsideRender() || !AwaitUses()) return kUnitError_CannotDoInCurrentContext;
-  StopForGood();
-  if (Node* output = OutputNode()) output->Close();  // its last cycle may still pull the others
-  for (const auto& node : mNodes) node->Close();
+  if (const OSStatus status = StopToClose()) return status;
+  // Those who call the graph while a unit ends find none of them.
+  std::vector<AudioUnit> units;
+  if (Node* output = OutputNode()) units.push_back(output->TakeUnit());  // its last cycle may still pull the others
+  for (const auto& node : mNodes) units.push_back(node->TakeUnit());
   mIsOpen = false;
+  for (const AudioUnit unit : units) {
+    if (unit) AudioComponentInstanceDispose(unit);
+  }
   return kNoError;
 }
 
-/// Without the lock, which a user may need. False after half a second, or at once inside a render.
-bool AudioUnitGraph::AwaitUses() {
+/// Until nobody else is at work on the units. Without the lock, which they may need. False after half a second, or at
+/// once inside a render.
+bool AudioUnitGraph::AwaitOthers() {
   constexpr int kTries = 250;
-  for (int tries = 0; mUses != 0; ++tries) {
-    if (tries == kTries || RenderGate::IsInsideAnyRender()) return false;
-    const HvMutex::Unlocker rest(mLock);
-    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  const int ownCalls = RenderGate::IsInsideAnyRender() ? 0 : 1;
+  for (int tries = 0; mUses != 0 || mCallsInProgress > ownCalls; ++tries) {
+    if (tries == kTries || ownCalls == 0) return false;
+    --mCallsInProgress;  // it has not begun: others need not wait for it
+    {
+      const HvMutex::Unlocker rest(mLock);
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    ++mCallsInProgress;
   }
   return true;
 }
 
 OSStatus AudioUnitGraph::Initialize() {
-  if (mIsInitialized) return kNoError;
+  if (!mIsOpen || mIsInitialized) return kNoError;
   for (const GraphWire& wire : mWires) {
     if (const OSStatus status = SetSource(wire)) return status;
   }
@@ -85,7 +104,15 @@ OSStatus AudioUnitGraph::Uninitialize() {
 }
 
 OSStatus AudioUnitGraph::Start() {
-  if (!IsRunning()) {
+  if (IsRunning()) {
+    // It stops by itself when the media server ends.
+    const Node* output = OutputNode();
+    UInt32 isRunning = 1, size = sizeof isRunning;
+    if (output) AudioUnitGetProperty(output->Unit(), kUnitProperty_IsRunning, kUnitScope_Global, 0, &isRunning, &size);
+    if (!isRunning) {
+      if (const OSStatus status = AudioOutputUnitStart(output->Unit())) return status;
+    }
+  } else {
     if (!mIsInitialized) return kUnitError_CannotDoInCurrentContext;
     const Node* output = OutputNode();
     if (!output) return kGraphError_NodeNotFound;

@@ -1,19 +1,11 @@
 #include "units/graph/AudioUnitNodeInfo.h"
 
-#include <utility>
-
 #include "utility/Status.h"
 
 OSStatus AudioUnitNodeInfo::Open() {
   if (mUnit) return kNoError;
   const AudioComponent component = AudioComponentFindNext(nullptr, &mDescription);
   return component ? AudioComponentInstanceNew(component, &mUnit) : OSStatus{kGraphError_NoComponent};
-}
-
-OSStatus AudioUnitNodeInfo::Close() {
-  mIsInitialized = false;
-  const AudioUnit unit = std::exchange(mUnit, nullptr);
-  return unit ? AudioComponentInstanceDispose(unit) : OSStatus{kNoError};
 }
 
 OSStatus AudioUnitNodeInfo::Initialize() {

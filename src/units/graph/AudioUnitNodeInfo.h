@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <utility>
 
 #include "Sonorix/AUGraph.h"
 #include "units/framework/AUBase.h"
@@ -10,12 +11,18 @@ class AudioUnitNodeInfo {
  public:
   AudioUnitNodeInfo(AUNode node, const AudioComponentDescription& description)
       : mNode(node), mDescription(description) {}
-  ~AudioUnitNodeInfo() { Close(); }
+  ~AudioUnitNodeInfo() {
+    if (mUnit) AudioComponentInstanceDispose(TakeUnit());
+  }
   AudioUnitNodeInfo(const AudioUnitNodeInfo&) = delete;
   AudioUnitNodeInfo& operator=(const AudioUnitNodeInfo&) = delete;
 
   OSStatus Open();
-  OSStatus Close();
+  /// The caller disposes of it.
+  AudioUnit TakeUnit() {
+    mIsInitialized = false;
+    return std::exchange(mUnit, nullptr);
+  }
   /// Does nothing when the unit is initialized.
   OSStatus Initialize();
   OSStatus Uninitialize();

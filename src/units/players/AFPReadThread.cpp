@@ -89,8 +89,9 @@ void AFPReadThread::RequestStop() {
 
 void AFPReadThread::Run() {
   mThread = CurrentThread();
-  while (!IsStopRequested()) {
-    const UInt32 seen = mWakeUps;
+  for (;;) {
+    const UInt32 seen = mWakeUps;  // before it looks whether it shall stop
+    if (IsStopRequested()) break;
     if (!ReadForClients()) mWakeUps.wait(seen);
   }
 }

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/Saturate.h"
+#include "platform/threads/HostClock.h"
 #include "platform/threads/Thread.h"
 #include "units/framework/AUMethods.h"
 #include "units/framework/BuiltInUnits.h"
@@ -59,6 +60,7 @@ struct AUAudioFilePlayer::Slice : ScheduledAudioSlice {
 
 /// A region from the call that schedules it until its last slice was played.
 struct AUAudioFilePlayer::Region {
+  UInt32 FramesOfNextSlice() const;
   OSStatus Read(Slice& slice, UInt32 frames);
   bool BeginNextLoop();
   bool IsOver() const { return isRead && slices == 0; }
@@ -81,26 +83,35 @@ struct AUAudioFilePlayer::Region {
   std::atomic<OSStatus> result{kNoError};
 };
 
-/// Fills the slice with the next frames. There are fewer after a failure, and at the end of the file.
+/// How many frames a slice should take. Short loops share one: there are few.
+UInt32 AUAudioFilePlayer::Region::FramesOfNextSlice() const {
+  const bool isShortLoop = request.loopCount > 0 && framesLeft < kSmallSliceFrames;
+  return isShortLoop ? kSmallSliceFrames : std::min(framesLeft, kLargeSliceFrames);
+}
+
+/// Fills the slice with the next frames, over the ends of loops. There are fewer after a failure and after the last
+/// one.
 OSStatus AUAudioFilePlayer::Region::Read(Slice& slice, UInt32 frames) {
   slice.numberFrames = 0;
-  if (seekTo) {
-    if (const OSStatus status = ExtAudioFileSeek(file.extFile.get(), *seekTo)) return status;
-    seekTo.reset();
-  }
   BufferListStorage rest(slice.buffers->numberBuffers);
-  while (slice.numberFrames < frames) {
-    UInt32 count = frames - slice.numberFrames;
+  do {
+    if (seekTo) {
+      if (const OSStatus status = ExtAudioFileSeek(file.extFile.get(), *seekTo)) return status;
+      seekTo.reset();
+    }
+    UInt32 count = std::min(frames - slice.numberFrames, framesLeft);
     for (UInt32 i = 0; i < slice.buffers->numberBuffers; ++i) {
       auto* const samples = static_cast<Float32*>(slice.buffers->buffers[i].data);
       rest[i] = {1, static_cast<UInt32>(count * sizeof(Float32)), samples + slice.numberFrames};
     }
-    if (const OSStatus status = ExtAudioFileRead(file.extFile.get(), &count, &rest.List())) return status;
-    if (count == 0) break;
+    if (count > 0) {
+      if (const OSStatus status = ExtAudioFileRead(file.extFile.get(), &count, &rest.List())) return status;
+    }
     slice.numberFrames += count;
-  }
-  framesOfLoop += slice.numberFrames;
-  if (framesLeft != kToTheEnd) framesLeft -= slice.numberFrames;
+    framesOfLoop += count;
+    if (framesLeft != kToTheEnd) framesLeft -= count;
+    if (count == 0 || framesLeft == 0) isRead = !BeginNextLoop();
+  } while (slice.numberFrames < frames && !isRead);
   return kNoError;
 }
 
@@ -149,9 +160,22 @@ void AUAudioFilePlayer::Initialize() {
   PropertyChanged(kUnitProperty_PlayerIsEmpty, kUnitScope_Global, 0);
 }
 
-/// Afterwards no region is read, and none of their completions is being called on the read thread.
+void AUAudioFilePlayer::PreDestructor() {
+  mIsBeingDisposedOf = true;
+  AUScheduledSoundPlayer::PreDestructor();
+}
+
+/// Afterwards no region is read, and none of their completions is being called on the read thread. One that takes half
+/// a second may want a lock that the caller holds: then nothing changes.
 void AUAudioFilePlayer::StopReading() {
-  while (mReadThread && !mReadThread->RemoveClient(*this)) LetOthersCall();
+  const UInt64 end = HostTimeAfter(NanosecondsOf(0.5));
+  while (mReadThread && !mReadThread->RemoveClient(*this)) {
+    if (!mIsBeingDisposedOf && mach_absolute_time() >= end) {
+      mReadThread->AddClient(*this);
+      Throw(kUnitError_CannotDoInCurrentContext);
+    }
+    LetOthersCall();
+  }
 }
 
 void AUAudioFilePlayer::Reset(UInt32 scope, UInt32 element) {
@@ -167,18 +191,24 @@ void AUAudioFilePlayer::Reset(UInt32 scope, UInt32 element) {
   mReadEnd = 0;
   if (mReadThread) mReadThread->AddClient(*this);
   // The regions that completions schedule are the first of the new start.
+  const CallsUnderLock::Break callerRests;
   for (Region& region : regions) FileRegionReport{region.request, region.result}.Send();
 }
 
 void AUAudioFilePlayer::Cleanup() {
-  const bool wasEnding = std::exchange(mIsEnding, true);  // completions call this, too
+  struct Ending {
+    explicit Ending(bool& flag) : is(flag), was(std::exchange(flag, true)) {}
+    ~Ending() { is = was; }
+    bool& is;
+    const bool was;  // completions call this, too
+  } const ending(mIsEnding);
   StopReading();
   AFPReadThread* const thread = std::exchange(mReadThread, nullptr);  // they can schedule nothing any more
   AUScheduledSoundPlayer::Cleanup();
+  const CallsUnderLock::Break callerRests;  // the thread may be in a completion that has ended its own player
   if (thread) thread->Leave();
   mSlices.clear();
   mFileMgr = {};
-  mIsEnding = wasEnding;
 }
 
 // Files
@@ -189,6 +219,7 @@ void AUAudioFilePlayer::SetProperty(UInt32 id, UInt32 scope, UInt32 element, con
 }
 
 void AUAudioFilePlayer::SetFiles(std::span<const AudioFileID> files) {
+  StopReading();
   AudioFileMgr former = std::exchange(mFileMgr, {});  // completions can schedule nothing meanwhile
   Reset(kUnitScope_Global, 0);
   mFileMgr.SetFiles(files, std::move(former), Output(0).GetStreamFormat(), mChannelLayout);
@@ -299,7 +330,7 @@ std::optional<FileRegionReport> AUAudioFilePlayer::TakeFinishedRegion() {
 
 bool AUAudioFilePlayer::CanReadAhead() {
   Region* const region = FindUnreadRegion();
-  return region && FindIdleSlice(std::min(region->framesLeft, kLargeSliceFrames));
+  return region && FindIdleSlice(region->FramesOfNextSlice());
 }
 
 bool AUAudioFilePlayer::ReadAhead(std::optional<FileRegionReport>& outReport) {
@@ -307,7 +338,7 @@ bool AUAudioFilePlayer::ReadAhead(std::optional<FileRegionReport>& outReport) {
   outReport = TakeFinishedRegion();
   if (outReport) return true;
   Region* const region = FindUnreadRegion();
-  const UInt32 wanted = region ? std::min(region->framesLeft, kLargeSliceFrames) : 0;
+  const UInt32 wanted = region ? region->FramesOfNextSlice() : 0;
   Slice* const slice = region ? FindIdleSlice(wanted) : nullptr;
   if (!slice) {
     mAnsweredRequests = requests;
@@ -334,9 +365,8 @@ bool AUAudioFilePlayer::ReadAhead(std::optional<FileRegionReport>& outReport) {
   if (status != kNoError) {
     region->Fail(status);
     region->isRead = true;  // its completion hears of it after its last slice
-  } else if (frames < wanted || region->framesLeft == 0) {
-    region->isRead = !region->BeginNextLoop();
-    if (region->isRead) outReport = FileRegionReport{region->request, region->result};
+  } else if (region->isRead) {
+    outReport = FileRegionReport{region->request, region->result};
   }
   return true;
 }

@@ -25,6 +25,7 @@ class AUAudioFilePlayer final : public AUScheduledSoundPlayer {
  public:
   explicit AUAudioFilePlayer(AudioComponentInstance instance);
   ~AUAudioFilePlayer() override;
+  void PreDestructor() override;
 
   void Initialize() override;
   void Cleanup() override;
@@ -83,10 +84,11 @@ class AUAudioFilePlayer final : public AUScheduledSoundPlayer {
 
   AFPReadThread* mReadThread = nullptr;  // while the unit is initialized
   bool mIsEnding = false;                // during Cleanup: its completions cannot initialize the unit again
-  std::mutex mRegionsLock;               // of the list; the regions in it are the read thread's
-  std::list<Region> mRegions;            // by their times
-  std::list<Slice> mSlices;              // the small ones first
-  std::atomic<Float64> mReadEnd{0};      // up to which the timeline has slices
+  bool mIsBeingDisposedOf = false;
+  std::mutex mRegionsLock;           // of the list; the regions in it are the read thread's
+  std::list<Region> mRegions;        // by their times
+  std::list<Slice> mSlices;          // the small ones first
+  std::atomic<Float64> mReadEnd{0};  // up to which the timeline has slices
   // Regions and idle slices that came for the read thread, and as many of them as it knew when it had nothing to do.
   std::atomic<UInt32> mRequests{0}, mAnsweredRequests{0};
 };

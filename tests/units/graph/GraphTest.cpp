@@ -261,6 +261,9 @@ TEST_F(GraphTest, StartsAreCountedAndStatesFollow) {
   ASSERT_EQ(AUGraphIsInitialized(mGraph, &is), 0);
   EXPECT_TRUE(is);
   EXPECT_EQ(AUGraphUninitialize(mGraph), kGraphError_NodeNotOpen);
+  ASSERT_EQ(Feed(mMixer, 0, mOne), 0);
+  Play();
+  EXPECT_THAT(Render(), Each(1));
 
   AUGraphRetain(mGraph);
   EXPECT_EQ(DisposeAUGraph(mGraph), kUnitError_CannotDoInCurrentContext);
@@ -532,6 +535,97 @@ TEST_F(GraphThreads, SourcesMayAskAGraphThatIsBeingTakenDown) {
     ASSERT_EQ(AUGraphInitialize(mGraph), 0);
     ASSERT_EQ(AUGraphStart(mGraph), 0);
   }
+}
+
+/// Has the application do something when it ends, on this thread and on another one that it waits for.
+class Ending : public Mixer {
+ public:
+  using Mixer::Mixer;
+  void Cleanup() override {
+    const auto act = std::exchange(sWhenItEnds, nullptr);
+    if (!act) return;
+    act();
+    std::atomic<bool> isOver{false};
+    std::thread other([&] { act(), isOver = true; });
+    while (!isOver) LetOthersCall();
+    other.join();
+  }
+  static inline std::function<void()> sWhenItEnds;
+};
+
+TEST_F(GraphThreads, UnitsThatEndMayCallTheGraph) {
+  const std::function<OSStatus(AUNode)> ends[] = {[&](AUNode node) { return AUGraphRemoveNode(mGraph, node); },
+                                                  [&](AUNode) { return AUGraphUninitialize(mGraph); },
+                                                  [&](AUNode) { return AUGraphClose(mGraph); }};
+  for (const auto& end : ends) {
+    const AUNode node = Add(MixerDescription<Ending>());
+    ASSERT_EQ(Feed(node, 0, mOne), 0);
+    ASSERT_EQ(AUGraphOpen(mGraph), 0);
+    ASSERT_EQ(AUGraphInitialize(mGraph), 0);
+    Ending::sWhenItEnds = [&] {
+      AUGraphRemoveNode(mGraph, node);
+      EXPECT_EQ(CountWires(), 1);
+      if (&end != ends) return;
+      EXPECT_EQ(AUGraphClose(mGraph), kUnitError_CannotDoInCurrentContext);
+    };
+    EXPECT_EQ(end(node), 0);
+    EXPECT_FALSE(Ending::sWhenItEnds);
+    EXPECT_LE(Mixer::sAlive, 1);
+  }
+}
+
+TEST_F(GraphThreads, CompletionsMayWaitForOthers) {
+  const AUNode player =
+      Add({kComponentType_GeneratorUnit, kUnitSubtype_ScheduledSoundPlayer, kComponentManufacturer_Quorvel, 0, 0});
+  ASSERT_EQ(AUGraphConnectNodeInput(mGraph, player, 0, mMixer, 0), 0);
+  Play();
+  ScheduledAudioSlice slice{};
+  slice.completion = [](void* graph, ScheduledAudioSlice*) {
+    UInt32 count;
+    std::thread([&] { EXPECT_EQ(AUGraphGetNodeCount(static_cast<AUGraph>(graph), &count), 0); }).join();
+  };
+  slice.completionClientData = mGraph;
+  ASSERT_EQ(
+      AudioUnitSetProperty(UnitOf(player), kUnitProperty_ScheduledSlice, kUnitScope_Global, 0, &slice, sizeof slice),
+      0);
+  EXPECT_EQ(AUGraphUninitialize(mGraph), 0);
+  EXPECT_EQ(slice.flags, kScheduledSlice_Complete);
+}
+
+TEST_F(GraphThreads, ListenersMayWaitForOthersAndDisposeOfTheGraph) {
+  constexpr AudioUnitPropertyListener listener = [](void* data, AudioUnit, UInt32, UInt32, UInt32) {
+    auto& graph = *static_cast<AUGraph*>(data);
+    UInt32 count = 0;
+    std::thread([&] { EXPECT_EQ(AUGraphGetNodeCount(graph, &count), 0); }).join();
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(DisposeAUGraph(graph), 0);
+    EXPECT_EQ(NewAUGraph(&graph), 0);
+  };
+  Play();
+  ASSERT_EQ(AudioUnitAddPropertyListener(UnitOf(mOutput), kUnitProperty_IsRunning, listener, &mGraph), 0);
+  EXPECT_EQ(AUGraphStop(mGraph), 0);
+  EXPECT_EQ(Mixer::sAlive, 0);
+}
+
+/// Their completions, for which an application may wait, come by then.
+TEST_F(GraphThreads, AnUpdateWaitsUntilRemovedUnitsAreGone) {
+  const AUNode other = Add(kMixer);
+  ASSERT_EQ(Feed(mMixer, 0, mOne), 0);
+  ASSERT_EQ(Feed(other, 0, mOne), 0);
+  ASSERT_EQ(AUGraphConnectNodeInput(mGraph, other, 0, mMixer, 1), 0);
+  Play();
+  std::atomic<bool> isOver{false};
+  std::thread device([&] {
+    while (!isOver) {
+      Render();
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+  });
+  EXPECT_EQ(AUGraphRemoveNode(mGraph, other), 0);
+  EXPECT_EQ(AUGraphUpdate(mGraph, nullptr), 0);
+  EXPECT_EQ(Mixer::sAlive, 1);
+  isOver = true;
+  device.join();
 }
 
 TEST_F(GraphThreads, EveryFailureIsTold) {

@@ -102,6 +102,20 @@ TEST(AudioFilePlayer, PlaysRegionsAsTheFileReads) {
   }
 }
 
+TEST(AudioFilePlayer, PlaysShortLoopsForLong) {
+  const NoiseFile file(25);
+  for (const UInt32 frames : {10u, UINT32_MAX}) {
+    Reports reports;
+    const Unit unit = OpenFilePlayer({file});
+    const UInt32 start = 5, loop = std::min(frames, 20u), loops = 30'000 / loop;
+    ASSERT_EQ(Schedule(unit, reports.Region(file, 0, start, frames, loops - 1)), 0);
+    Start(unit);
+    const Channels output = Render(unit, 2, 0, 31'000), expected = ReadFile(file, 2, 44100, start, loop);
+    for (UInt32 i = 0; i < 31'000; ++i) ASSERT_EQ(output[1][i], i < 30'000 ? expected[1][i % loop] : 0) << i;
+    EXPECT_THAT(reports.Wait(1), ElementsAre(0));
+  }
+}
+
 TEST(AudioFilePlayer, HoldsALongRegionInMemoryBeforeItStarts) {
   const NoiseFile file(140'000);
   Reports short_, long_;
@@ -137,6 +151,25 @@ TEST(AudioFilePlayer, MapsChannels) {
       EXPECT_TRUE(output[i] == expected) << inFile << " channels in " << channels << ", channel " << i;
     }
   }
+}
+
+/// The front speakers, wherever the file has them.
+TEST(AudioFilePlayer, PlaysSurroundSoundInStereoAsTheFileReads) {
+  constexpr UInt32 kCentreFirst = 0x7C0006;  // C L R Ls Rs LFE
+  MemoryFile memory;
+  OpenFile writer =
+      memory.Create(kFileType_HVF, LinearPCM(44100, 6, 16, kStreamFormat_SignedInteger | kStreamFormat_Packed));
+  const HvAudioChannelLayout layout(kCentreFirst);
+  ASSERT_EQ(AudioFileSetProperty(writer, kFileProperty_ChannelLayout, layout.Size(), &layout.Layout()), 0);
+  ASSERT_EQ(writer.WritePackets(0, 1000, NoiseBytes(12 * 1000)), 0);
+  ASSERT_EQ(writer.Close(), 0);
+  const OpenFile file = memory.Read();
+  Reports reports;
+  const Unit unit = OpenFilePlayer({file});
+  ASSERT_EQ(Schedule(unit, reports.Region(file, 0)), 0);
+  Start(unit);
+  const Channels all = ReadFile(file, 6, 44100, 0, 1000);
+  EXPECT_TRUE(Render(unit, 2, 0, 1000) == Channels({all[1], all[2]}));
 }
 
 TEST(AudioFilePlayer, ANewLayoutLeavesARegionWhereItIs) {
@@ -322,6 +355,30 @@ TEST(AudioFilePlayer, CompletionsMayResetAndDispose) {
     isScheduled.set_value();
     EXPECT_THAT(reports.Wait(2), ElementsAre(0, 0));  // the end reports the region once more
   }
+}
+
+/// It may want a lock that the caller holds.
+TEST(AudioFilePlayer, GivesUpWhenACompletionTakesTooLong) {
+  const NoiseFile file(1000);
+  Reports reports;
+  const Unit unit = OpenFilePlayer({file});
+  std::promise<void> isCalled, isFree;
+  reports.whenReported = [&](OSStatus) {
+    isCalled.set_value();
+    isFree.get_future().wait();
+  };
+  ASSERT_EQ(Schedule(unit, reports.Region(file, 0)), 0);
+  isCalled.get_future().wait();
+  EXPECT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), kUnitError_CannotDoInCurrentContext);
+  EXPECT_EQ(AudioUnitUninitialize(unit), kUnitError_CannotDoInCurrentContext);
+  EXPECT_EQ(unit.Set<AudioFileID>(kUnitProperty_FilesToPlay, file), kUnitError_CannotDoInCurrentContext);
+  isFree.set_value();
+  reports.Wait(1);
+  reports.whenReported = nullptr;
+  ASSERT_EQ(Schedule(unit, reports.Region(file, 1000)), 0);
+  Start(unit);
+  const Channels output = Render(unit, 2, 0, 2000), expected = ReadFile(file, 2, 44100, 0, 1000);
+  for (UInt32 i = 0; i < 2000; ++i) ASSERT_EQ(output[0][i], expected[0][i % 1000]) << i;
 }
 
 TEST(AudioFilePlayer, RefusesWhatItCannotPlay) {
