@@ -4,6 +4,7 @@
 #include <cmath>
 #include <complex>
 #include <numbers>
+#include <optional>
 
 namespace {
 
@@ -14,6 +15,31 @@ constexpr Float64 kHighestFrequency = 0.99 * pi;
 struct Polynomials {
   Float64 b0, b1, b2, a0, a1, a2;
 };
+
+/// A low pass or a high pass: its corner, and what passes far below and far above it.
+struct Pass {
+  Float64 corner, damping;
+  Float64 below, above;
+};
+
+/// Null for other sections.
+std::optional<Pass> PassOf(const BiquadCoefficients& c) {
+  const Float64 low = 1 + c.a1 + c.a2, high = 1 - c.a1 + c.a2, middle = 1 - c.a2;
+  const bool isPass = c.b0 == c.b2 && std::abs(c.b1) == 2 * std::abs(c.b0);
+  if (!(isPass && low > 0 && high > 0 && middle > 0)) return std::nullopt;
+  return Pass{std::sqrt(low / high), 2 * middle / std::sqrt(low * high), (c.b0 + c.b1 + c.b2) / low,
+              (c.b0 - c.b1 + c.b2) / high};
+}
+
+BiquadCoefficients Between(const Pass& start, const Pass& end, Float64 part) {
+  const Float64 corner = start.corner * std::pow(end.corner / start.corner, part);
+  const Float64 damping = start.damping * std::pow(end.damping / start.damping, part);
+  const Float64 high = 4 / (1 + corner * (damping + corner)), low = high * corner * corner;
+  const Float64 below = low * std::lerp(start.below, end.below, part);
+  const Float64 above = high * std::lerp(start.above, end.above, part);
+  const Float64 outer = (below + above) / 4;
+  return {(low - high) / 2, 1 - damping * high * corner / 2, outer, (below - above) / 2, outer};
+}
 
 }  // namespace
 
@@ -37,14 +63,20 @@ OSStatus BiquadCoefficients::SetBW(Type type, Float64 frequency, Float64 bandwid
 
 bool BiquadCoefficients::Approach(const BiquadCoefficients& target) {
   constexpr Float64 kPart = 0.0625, kClose = 1e-10, kWild = 200;
+  BiquadCoefficients next;
   bool isClose = true;
   for (const auto member : {&BiquadCoefficients::a1, &BiquadCoefficients::a2, &BiquadCoefficients::b0,
                             &BiquadCoefficients::b1, &BiquadCoefficients::b2}) {
     const Float64 way = target.*member - this->*member;
-    this->*member = std::abs(way) < kWild ? this->*member + kPart * way : target.*member;
+    next.*member = std::abs(way) < kWild ? this->*member + kPart * way : target.*member;
     isClose = isClose && std::abs(way) < kClose;
   }
-  if (isClose) *this = target;
+  if (isClose) {
+    next = target;
+  } else if (const auto start = PassOf(*this), end = PassOf(target); start && end) {
+    next = Between(*start, *end, kPart);  // the mean of an open and a closed one rings
+  }
+  *this = next;
   return isClose;
 }
 

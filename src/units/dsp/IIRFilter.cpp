@@ -227,6 +227,19 @@ class IIRFilter824 final : public IIRFilter {
   const ProcessProc mFirst, mLater;
 };
 
+/// One step of a section, true when it has arrived. It comes and goes by its zeros, which lie on its poles while it
+/// does nothing: on the way the sound with it is mixed with the sound without it.
+bool StepTowards(const BiquadCoefficients& target, BiquadCoefficients& section) {
+  const auto idleWith = [](const BiquadCoefficients& poles) {
+    return BiquadCoefficients{poles.a1, poles.a2, 1, poles.a1, poles.a2};
+  };
+  if (section.IsGainOnly() == target.IsGainOnly()) return section.Approach(target);
+  if (section.IsGainOnly()) section = idleWith(target);
+  if (!section.Approach(target.IsGainOnly() ? idleWith(section) : target)) return false;
+  section = target;
+  return true;
+}
+
 template <class Real>
 void ProcessSection(UInt32 frames, const Float32* source, UInt32 sourceStride, Float32* destination,
                     UInt32 destinationStride, const BiquadCoefficients& section, BiquadHistory<Real>& history) {
@@ -286,7 +299,7 @@ void IIRFilter::Arrive() {
 
 void IIRFilter::Approach() {
   mIsGliding = false;
-  for (size_t i = 0; i < mPresent.size(); ++i) mIsGliding |= !mPresent[i].Approach(mTarget[i]);
+  for (size_t i = 0; i < mPresent.size(); ++i) mIsGliding |= !StepTowards(mTarget[i], mPresent[i]);
   mFramesOfStep = BiquadCoefficients::kStepFrames;
   Apply(mPresent);
 }

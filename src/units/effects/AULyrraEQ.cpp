@@ -96,6 +96,7 @@ class AULyrraEQ : public AUBase {
     mInputChannels = input.channelsPerFrame;
     mSampleSize = input.bitsPerChannel / 8;
     mLastFilter = nullptr;
+    mHasSound = false;
     mSeenChanges = ParameterChanges() - 1;
 
     DisposeConverter();
@@ -120,6 +121,7 @@ class AULyrraEQ : public AUBase {
       if (filter) filter->Reset();
     }
     mLastFilter = nullptr;
+    mHasSound = false;
     AUBase::Reset(scope, element);
   }
 
@@ -133,7 +135,7 @@ class AULyrraEQ : public AUBase {
   OSStatus ProcessBufferLists(UInt32& ioActionFlags, const AudioBufferList& input, AudioBufferList& output,
                               UInt32 frames) override {
     if (!mConverter) return kUnitError_Uninitialized;
-    LoadSections(false);
+    LoadSections();
     GoOnWith(*mFilter);
     if (mBypass || mFilter->IsIdle()) {
       return AudioConverterConvertComplexBuffer(mConverter, frames, &input, &output);
@@ -180,9 +182,9 @@ class AULyrraEQ : public AUBase {
   }
 
  private:
-  /// Changes reach the filters here, on the render thread. The first sound has them from its start, unless it is
-  /// under way elsewhere.
-  void LoadSections(bool isUnderWay) {
+  /// Changes reach the filters here, on the render thread. The first sound has them from its start.
+  void LoadSections() {
+    const bool isUnderWay = std::exchange(mHasSound, true);
     const UInt32 changes = ParameterChanges();
     if (std::exchange(mSeenChanges, changes) == changes) return;
     const Float64 sampleRate = Input(0).GetStreamFormat().sampleRate;
@@ -230,7 +232,7 @@ class AULyrraEQ : public AUBase {
     UInt32 flags = 0;
     if (const OSStatus status = Input(0).PullWholeInput(flags, timeStamp, frames)) return status;
     const AudioBufferList& input = Input(0).GetBufferList();
-    LoadSections(true);  // the engine leaves out a unit without filters, while its sound goes on
+    LoadSections();
     GoOnWith(*filter);
     if (!filter->IsIdle()) return filter->Process(frames, input, output);
     Copy(input.buffers[0], output.buffers[0], frames);
@@ -270,6 +272,7 @@ class AULyrraEQ : public AUBase {
   std::atomic<bool> mBypass{false};
   std::atomic<UInt32> mPresetGain{1 << 24};  // 8.24
   UInt32 mSeenChanges = 0;
+  bool mHasSound = false;  // since the last reset, also while there was no filter to hear it
   UInt32 mInputChannels = 0;
   UInt32 mSampleSize = 0;
   AudioConverterRef mConverter = nullptr;

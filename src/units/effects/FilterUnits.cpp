@@ -52,6 +52,10 @@ class FilterUnit : public AUEffectBase {
     }
 
     void Process(const Float32* source, Float32* destination, UInt32 frames, UInt32 stride, bool&) override {
+      if (mUnit.ShouldBypassEffect()) {
+        for (size_t i = 0; i < size_t{frames} * stride; i += stride) destination[i] = source[i];
+        return;
+      }
       if (ParametersChanged()) kDesign.design(mUnit.Globals(), GetSampleRate(), mSections);
       for (UInt32 i = 0; i < kDesign.sections; ++i, source = destination) {
         if constexpr (kDesign.isSinglePrecision) {

@@ -255,7 +255,11 @@ void AUBase::ScheduleParameter(std::span<const AudioUnitParameterEvent> events) 
     if (!HasNumbers(event)) continue;
     if (event.eventType == kParameterEvent_Immediate) {
       const auto& change = event.eventValues.immediate;
-      SetParameter(event.parameterID, event.scope, event.element, change.value, change.bufferOffset);
+      if (change.bufferOffset > 0 && RendersInSlices()) {
+        GetParameter(event.parameterID, event.scope, event.element);  // throws when there is none to change then
+      } else {
+        SetParameter(event.parameterID, event.scope, event.element, change.value, change.bufferOffset);
+      }
     }
     const auto place = std::upper_bound(mScheduledEvents.begin(), mScheduledEvents.end(), StartOf(event),
                                         [](SInt64 start, const auto& other) { return start < StartOf(other); });

@@ -32,6 +32,7 @@ class AUEffectBase : public AUBase {
  protected:
   virtual std::unique_ptr<AUKernelBase> NewKernel() { return nullptr; }
   virtual void SetBypassEffect(bool bypass) { mBypass = bypass; }
+  bool RendersInSlices() const override { return true; }
 
   /// One kernel then works on all channels: it is given each buffer whole, with the number of channels as the stride.
   void UseOnlyOneKernel(bool onlyOne = true) { mOnlyOneKernel = onlyOne; }

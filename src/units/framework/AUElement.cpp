@@ -103,6 +103,16 @@ void AUInputElement::SetSource(const Source& source) {
   const bool isNone = !source.unit && !source.procedure;
   mSource.Set(Gate(), isNone ? nullptr : std::make_shared<const Source>(source));
   Gate().WaitForRender();
+  AskSource();
+}
+
+void AUInputElement::AskSource() {
+  const auto source = mSource.Get();
+  UInt32 frames = 0, size = sizeof frames;
+  const bool isKnown = source && source->unit &&
+                       AudioUnitGetProperty(source->unit, kUnitProperty_MaximumFramesPerSlice, kUnitScope_Global, 0,
+                                            &frames, &size) == kNoError;
+  mSourceFrames = isKnown && frames > 0 ? frames : UINT32_MAX;
 }
 
 void AUInputElement::SetConnection(const AudioUnitConnection& connection) {

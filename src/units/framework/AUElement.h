@@ -137,7 +137,11 @@ class AUInputElement : public AUIOElement {
     const auto source = mSource.Get();
     return source && source->unit;
   }
+  /// Learns how much the source gives at once, which may have changed since it came. Not during a render.
+  void AskSource();
 
+  /// The most frames that the source gives at once. A callback gives any number.
+  UInt32 SourceFrames() const { return mSourceFrames; }
   /// For renders: fetches the next frames into the buffers of this bus.
   OSStatus PullInput(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames);
   /// The same for units that need every frame: what the source leaves out is silence.
@@ -158,6 +162,7 @@ class AUInputElement : public AUIOElement {
                       UInt32 frames, AudioBufferList& ioData);
 
   Published<Source> mSource;
+  std::atomic<UInt32> mSourceFrames{UINT32_MAX};
 };
 
 class AUOutputElement : public AUIOElement {

@@ -122,17 +122,14 @@ void AU3DMixerEmbedded::ChangeStreamFormat(UInt32 scope, UInt32 element, const H
 }
 
 void AU3DMixerEmbedded::SetConnection(const AudioUnitConnection& connection) {
-  AU3DMixerEmbeddedInputElement& input = MixerInput(connection.destinationInput);
-  input.BeginSource();
+  MixerInput(connection.destinationInput).BeginSource();
   AUBase::SetConnection(connection);
-  input.Follow(connection.sourceUnit);
 }
 
 void AU3DMixerEmbedded::SetInputCallback(UInt32 property, UInt32 element, AURenderCallback procedure,
                                          void* clientData) {
   MixerInput(element).BeginSource();
   AUBase::SetInputCallback(property, element, procedure, clientData);
-  MixerInput(element).Follow(nullptr);
 }
 
 // Reverb

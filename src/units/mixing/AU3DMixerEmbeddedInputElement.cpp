@@ -13,16 +13,8 @@ AU3DMixerEmbeddedInputElement::AU3DMixerEmbeddedInputElement(AUBase& mixer) : AU
 
 void AU3DMixerEmbeddedInputElement::Initialize() {
   mHead.Allocate(mUnit.Output(0).GetStreamFormat().sampleRate);
-  Follow(mSourceUnit);
+  AskSource();
   Reset();
-}
-
-void AU3DMixerEmbeddedInputElement::Follow(AudioUnit source) {
-  mSourceUnit = source;
-  UInt32 frames = 0, size = sizeof frames;
-  const bool isKnown = source && AudioUnitGetProperty(source, kUnitProperty_MaximumFramesPerSlice, kUnitScope_Global, 0,
-                                                      &frames, &size) == kNoError;
-  mSourceFrames = isKnown && frames > 0 ? frames : UINT32_MAX;
 }
 
 void AU3DMixerEmbeddedInputElement::Reset() {
@@ -78,7 +70,7 @@ void AU3DMixerEmbeddedInputElement::Render(UInt32 bus, UInt32 actionFlags, const
   const bool isConverted = static_cast<Float32>(rate) != 1;
   if (isConverted) mConverter.SetRate(rate);
   const size_t channels = GetStreamFormat().channelsPerFrame;
-  const UInt32 most = std::min<UInt32>(mix.maximumFrames, mSourceFrames);
+  const UInt32 most = std::min(mix.maximumFrames, SourceFrames());
   UInt32 left = isConverted ? mConverter.InputFramesFor(frames) : frames, done = 0;
   do {
     const UInt32 pulled = std::min(left, most);
@@ -167,8 +159,9 @@ AU3DMixerEmbeddedInputElement::Way AU3DMixerEmbeddedInputElement::Approach(UInt3
   constexpr Float32 kClose = 0.0001f;
   if (!std::isfinite(target)) target = 0;  // or it would never change again
   Way way{.start = mHasGains ? mGains[side] : target, .end = target};
-  way.isGliding = mIsEnabled == mWasEnabled && std::abs(way.start - target) >= kClose;
-  if (way.isGliding) way.end += (way.start - target) * mix.smoothing;
+  const bool isSwitched = mIsEnabled != mWasEnabled;
+  way.moves = isSwitched || std::abs(way.start - target) >= kClose;
+  if (way.moves && !isSwitched) way.end += (way.start - target) * mix.smoothing;
   mGains[side] = way.end;
   return way;
 }
@@ -182,8 +175,7 @@ void AU3DMixerEmbeddedInputElement::SumEqualPower(const SInt16* input, UInt32 fr
   const Float32 level = LevelAt(distance.gain) * mix.gain * mIsEnabled;
   for (UInt32 side : {0, 1}) {
     const Float32 pan = mPan.gains[side] + (kCentre - mPan.gains[side]) * distance.nearness;
-    const auto [start, end, isGliding] = Approach(side, level * pan, mix);
-    const bool moves = isGliding || mIsEnabled != mWasEnabled;
+    const auto [start, end, moves] = Approach(side, level * pan, mix);
     Sum16(input, frames, moves ? start : end, end, mix.output[side] + offset);
   }
 }
@@ -201,8 +193,8 @@ void AU3DMixerEmbeddedInputElement::SumSphericalHead(const SInt16* input, UInt32
   const Float32 level = LevelAt(distance.gain) * mix.gain * mIsEnabled * (1 - kLossAtListener * distance.nearness);
   std::array<SphericalHead::Gain, 2> gains;
   for (UInt32 side : {0, 1}) {
-    const auto [start, end, isGliding] = Approach(side, level, mix);
-    gains[side] = {start, isGliding || isTurned ? end : start};
+    const auto [start, end, moves] = Approach(side, level, mix);
+    gains[side] = {start, moves || isTurned ? end : start};
   }
   mHead.Process(input, frames, gains, {mix.output[0] + offset, mix.output[1] + offset});
 }
@@ -212,7 +204,7 @@ void AU3DMixerEmbeddedInputElement::SumStereo(const SpatialMix::Stereo& input, U
                                               const SpatialMix& mix) {
   const Float32 gain = mGain.FactorOf(GetParameter(k3DMixerParameter_Gain)) * mix.gain * mIsEnabled;
   for (UInt32 side : {0, 1}) {
-    const auto [start, end, isGliding] = Approach(side, gain, mix);
-    Sum16(input[side], frames, start, isGliding ? end : start, mix.output[side] + offset);
+    const auto [start, end, moves] = Approach(side, gain, mix);
+    Sum16(input[side], frames, start, moves ? end : start, mix.output[side] + offset);
   }
 }

@@ -45,8 +45,6 @@ class AU3DMixerEmbeddedInputElement : public AUInputElement {
   void SetDistanceModel(UInt32 model) { mDistanceModel = model; }
   /// The next slice does not glide to its gains.
   void BeginSource() { mIsFirstRender = true; }
-  /// Names the unit that feeds the input, or none. Not during a render: the unit is asked how much it gives at once.
-  void Follow(AudioUnit source);
 
   /// Adds the next frames.
   void Render(UInt32 bus, UInt32 actionFlags, const AudioTimeStamp& timeStamp, UInt32 frames, const SpatialMix& mix);
@@ -55,7 +53,7 @@ class AU3DMixerEmbeddedInputElement : public AUInputElement {
   /// A gain during a slice.
   struct Way {
     Float32 start, end;
-    bool isGliding = false;
+    bool moves = false;
   };
   /// The factor for a number of dB, which takes long to find.
   struct Decibels {
@@ -78,8 +76,6 @@ class AU3DMixerEmbeddedInputElement : public AUInputElement {
   std::atomic<UInt32> mDistanceModel{kDistanceModel_Inverse};
   Published<DistanceLaw> mDistanceLaw;
   std::atomic<bool> mIsFirstRender{true};
-  AudioUnit mSourceUnit = nullptr;
-  std::atomic<UInt32> mSourceFrames{UINT32_MAX};  // that the source gives at once
 
   AUTimestampGenerator mTimes{false};
   LinearConverterInt32 mConverter;

@@ -131,7 +131,13 @@ class AUSimpleTime : public AUStretchBase {
         done += count;
         continue;
       }
-      if (mNextStep == 0) TakeNewSpeed();
+      if (mNextStep == 0 && WantsNewSpeed()) {
+        if (!mNeedsInput) {
+          PlayPiece();
+          continue;
+        }
+        TakeNewSpeed();
+      }
       if (mSpeed == kNormal) {
         return PullFrames(frames - done, [&](const AudioBufferList& input, UInt32 before, UInt32 count) {
           for (UInt32 i = 0; i < mChannels; ++i) {
@@ -154,13 +160,21 @@ class AUSimpleTime : public AUStretchBase {
   const Speed& CurrentSpeed() const { return kSpeeds[mIsBypassed ? kNormal : mSpeed]; }
   UInt32 PieceFrames() const { return kSpeeds[mSpeed].direction > 0 ? mSegmentFrames / 2 : mSegmentFrames; }
 
+  bool WantsNewSpeed() {
+    return SpeedOf(Globals().GetParameter(kStretchParameter_Rate)) != mSpeed || IsBypassed() != mIsBypassed;
+  }
+
+  /// Slow patterns end with the beginning of a piece that the next one would play.
+  void PlayPiece() {
+    mReady = PieceFrames();
+    for (UInt32 i = 0; i < mChannels; ++i) std::copy_n(mInput[i].begin(), mReady, mOutput[i].begin());
+    mNeedsInput = true;
+  }
+
   /// Between two patterns only, where no fade is under way.
   void TakeNewSpeed() {
-    const UInt32 speed = SpeedOf(Globals().GetParameter(kStretchParameter_Rate));
-    if (speed == mSpeed && IsBypassed() == mIsBypassed) return;
-    mSpeed = speed;
+    mSpeed = SpeedOf(Globals().GetParameter(kStretchParameter_Rate));
     mIsBypassed = IsBypassed();
-    mNeedsInput = true;
   }
 
   OSStatus MakePiece() {

@@ -113,9 +113,10 @@ TEST(NBandEQ, ChangesWithoutClicks) {
         Case{"the lowest low pass", settings(3, 1, 10000, 0), settings(3, 1, 20, 0)},
         Case{"the first band", settings(3, 7, 500, 6), settings(0, 7, 500, 6)},
         Case{"the first band that does anything", {}, settings(3, 7, 500, 6)},
+        Case{"the band that did something", settings(3, 0, 100, 12), {{kNBandEQParameter_BypassBand + 3, 1}}},
         Case{"another type", settings(3, 7, 500, 12), settings(3, 1, 1000, 0)}}) {
     std::vector<Float32> tone(44100);
-    for (size_t i = 0; i < tone.size(); ++i) tone[i] = 0.1 * std::sin(2 * M_PI * 100 * i / 44100);
+    for (size_t i = 0; i < tone.size(); ++i) tone[i] = 0.1 * std::cos(2 * M_PI * 100 * i / 44100);
     for (const UInt32 slice : {512, 1}) {
       const Unit unit = OpenMonoEffect(kUnitSubtype_NBandEQ, before);
       std::vector<Float32> output = ProcessMono(unit, tone, slice);
@@ -129,6 +130,32 @@ TEST(NBandEQ, ChangesWithoutClicks) {
       }
       EXPECT_LT(peak, 0.9f) << name;
       EXPECT_LT(steepest, 1.3f * peak * 2 * M_PI * 100 / 44100) << name << ", slices of " << slice;
+    }
+  }
+}
+
+TEST(FilterUnits, ProcessNothingWhileBypassed) {
+  for (const OSType subtype : {kUnitSubtype_LowPassFilter, kUnitSubtype_HighPassFilter, kUnitSubtype_BandPassFilter,
+                               kUnitSubtype_LowShelfFilter, kUnitSubtype_HighShelfFilter, kUnitSubtype_ParametricEQ}) {
+    const Unit unit = OpenMonoEffect(subtype, {{0, 500}});
+    ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_Bypass, 1), 0);
+    const std::vector<Float32> noise = Noise(512, 0.5f);
+    std::vector<Float32> samples = noise;
+    AudioBufferList list{1, {{1, 512 * sizeof(Float32), samples.data()}}};
+    const AudioTimeStamp time = SampleTime(0);
+    EXPECT_EQ(AudioUnitProcess(unit, nullptr, &time, 512, &list), 0);
+    EXPECT_EQ(samples, noise) << HvX4CCString(subtype);
+  }
+}
+
+TEST(FilterUnits, OpenAndCloseWithoutABurst) {
+  std::vector<Float32> tone(22050);
+  for (size_t i = 0; i < tone.size(); ++i) tone[i] = 0.3 * std::sin(2 * M_PI * 5000 * i / 44100);
+  for (const OSType subtype : {kUnitSubtype_LowPassFilter, kUnitSubtype_HighPassFilter, kUnitSubtype_BandPassFilter}) {
+    const Unit unit = OpenMonoEffect(subtype, {{0, 100}});
+    for (const Float32 frequency : {100, 20000, 100, 1000}) {
+      AudioUnitSetParameter(unit, 0, kUnitScope_Global, 0, frequency, 0);
+      EXPECT_LT(Peak(ProcessMono(unit, tone)), 0.45f) << HvX4CCString(subtype) << " goes to " << frequency;
     }
   }
 }

@@ -134,7 +134,7 @@ TEST(LyrraEQ, ChangesWithoutClicks) {
       SCOPED_TRACE(testing::Message() << samples << ", " << channels << " channels");
       Sound tone(samples, channels, true, 44100), output(samples, 2, true, 441);
       for (UInt32 i = 0; i < channels * 44100; ++i) {
-        tone.Set(i / channels, i % channels, 0.5 * std::sin(2 * M_PI * 100 * (i / channels) / 44100));
+        tone.Set(i / channels, i % channels, 0.5 * std::cos(2 * M_PI * 100 * (i / channels) / 44100));
       }
       const Unit unit = OpenBuiltInUnit(kComponentType_EffectUnit, kUnitSubtype_LyrraEQ);
       for (const auto& [sound, scope] : {std::pair(&tone, kUnitScope_Input), {&output, kUnitScope_Output}}) {
@@ -143,13 +143,13 @@ TEST(LyrraEQ, ChangesWithoutClicks) {
         ASSERT_EQ(unit.Set<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, format, scope), 0);
       }
       unit.Set(kUnitProperty_RenderCallback, AURenderCallbackRecord{GiveSound, &tone}, kUnitScope_Input);
-      Choose(unit, 5);
       ASSERT_EQ(AudioUnitInitialize(unit), 0);
       const auto direct = unit.Get<AUSpecialRenderCallback>(kUnitProperty_SpecialRenderCallback);
 
       std::vector<double> heard;
       for (int slice = 0; slice < 100; ++slice) {
         const AudioTimeStamp time = SampleTime(441 * slice);
+        if (slice == 5) Choose(unit, 5);
         if (slice == 50) Choose(unit, 6);
         if (slice == 60) Choose(unit, 2);  // fewer filters
         if (slice == 70) Choose(unit, 0);
@@ -164,7 +164,7 @@ TEST(LyrraEQ, ChangesWithoutClicks) {
           heard.push_back(output.Get(i, 0));
         }
       }
-      for (size_t i = 4410; i < heard.size(); ++i) ASSERT_NEAR(heard[i], heard[i - 1], 0.05) << i;
+      for (size_t i = 1; i < heard.size(); ++i) ASSERT_NEAR(heard[i], heard[i - 1], 0.05) << i;
     }
   }
 }

@@ -185,8 +185,13 @@ TEST(Effect, ScheduledParametersSplitTheRender) {
   EXPECT_THAT(output[1], ElementsAre(1, 1, 1, 1, 100, 100, 7, 8, 8, 8));
 
   // The ramp holds where it ended, and its events are used up.
+  AudioUnitParameterEvent change{0, 0, 0, kParameterEvent_Immediate, {}};
+  change.eventValues.immediate = {.bufferOffset = 6, .value = 5};
+  ASSERT_EQ(AudioUnitScheduleParameters(unit, &change, 1), 0);
+  change.parameterID = 77;
+  EXPECT_EQ(AudioUnitScheduleParameters(unit, &change, 1), kUnitError_InvalidParameter);
   ASSERT_EQ(RenderAt(unit, 10, 10, output.Prepare()), 0);
-  EXPECT_THAT(output[0], Each(8));
+  EXPECT_THAT(output[0], ElementsAre(8, 8, 8, 8, 8, 8, 5, 5, 5, 5));
 
   // A ramp that cannot be done fails one render, not all that follow.
   events[0].parameterID = 77;

@@ -118,17 +118,28 @@ TEST_F(SpatialMixer, HoldsItsPlaceWhenItIsLoud) {
 }
 
 TEST_F(SpatialMixer, FadesWhenSwitched) {
-  mMixer.Initialize();
-  Set(k3DMixerParameter_Azimuth, 90);
-  Set(k3DMixerParameter_Distance, 1);
-  EXPECT_THAT(Render()[1], Each(0.5));
-  Set(k3DMixerParameter_Enable, 0);
-  const auto fadedOut = Render()[1];
-  EXPECT_NEAR(fadedOut[kSlice / 2], 0.25, 0.001);
-  EXPECT_THAT(Render()[1], Each(0));
-  Set(k3DMixerParameter_Enable, 1);
-  EXPECT_NEAR(Render()[1][kSlice / 2], 0.25, 0.001);
-  EXPECT_THAT(Render()[1], Each(0.5));
+  Sound stereo{kInt16, 2, true, 44100, kRate};
+  stereo.Fill([] { return 0.5; });
+  const struct {
+    Sound& sound;
+    UInt32 algorithm;
+  } cases[] = {{mSource, kPanningAlgorithm_EqualPower},
+               {mSource, kPanningAlgorithm_SphericalHead},
+               {stereo, kPanningAlgorithm_EqualPower}};
+  for (const auto& [sound, algorithm] : cases) {
+    SCOPED_TRACE(testing::Message() << sound.Format().channelsPerFrame << " channels, " << algorithm);
+    ASSERT_EQ(AudioUnitUninitialize(mMixer.unit), 0);
+    mMixer.Play(0, sound);
+    ASSERT_EQ(mMixer.unit.Set(kUnitProperty_PanningAlgorithm, algorithm, kUnitScope_Input), 0);
+    mMixer.Initialize();
+    const double level = Levels()[1];
+    EXPECT_GT(level, 0.3);
+    for (const Float32 isOn : {0, 1}) {
+      Set(k3DMixerParameter_Enable, isOn);
+      EXPECT_NEAR(Render()[1][kSlice / 2], level / 2, 0.005);
+      EXPECT_NEAR(Levels()[1], isOn * level, 1e-4);
+    }
+  }
 }
 
 /// Cycles a frame of the strongest tone, from the zeros that it passes.

@@ -132,6 +132,20 @@ TEST(SimpleTime, SnapsToItsSpeedsAndTakesInputAccordingly) {
   }
 }
 
+TEST(SimpleTime, ChangesItsSpeedWithoutClicks) {
+  for (const Float32 before : {0.5f, 0.8f, 1.0f, 1.5f}) {
+    for (const Float32 after : {0.5f, 0.8f, 1.0f, 2.0f}) {
+      Source source{Tone};
+      const Unit unit = OpenStretcher(kUnitSubtype_SimpleTime, source, before);
+      std::vector<Float32> output = Play(unit, 30'000);
+      AudioUnitSetParameter(unit, kStretchParameter_Rate, kUnitScope_Global, 0, after, 0);
+      const std::vector<Float32> later = Play(unit, 30'000, 30'000);
+      output.insert(output.end(), later.begin(), later.end());
+      for (size_t i = 1; i < output.size(); ++i) ASSERT_NEAR(output[i], output[i - 1], 0.04f) << before << after << i;
+    }
+  }
+}
+
 TEST(SimpleTime, PlaysAtARestoredSpeed) {
   Source source{Tone};
   const Unit fast = OpenStretcher(kUnitSubtype_SimpleTime, source, 2);
