@@ -19,7 +19,8 @@ It runs until it gets SIGTERM or SIGINT. These settings are read from the enviro
                                                  write \, for a comma in a name
                         null                     keeps time in silence
   SONORIX_RUNTIME_DIR   where applications find the server; theirs must be the same.
-                        $XDG_RUNTIME_DIR/sonorix or /tmp/sonorix-<user> when nothing is set
+                        $XDG_RUNTIME_DIR/sonorix, /run/user/<user>/sonorix or
+                        /tmp/sonorix-<user> when nothing is set
   SONORIX_ENTITLEMENTS  the list of programs that may use restricted codecs
 )";
 

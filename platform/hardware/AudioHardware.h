@@ -70,6 +70,7 @@ enum HardwareProperty : UInt32 {
   kDevice_Overload = SONORIX_4CC("over"),              // notifies only: a cycle came too late
   kDevice_ActivePorts = SONORIX_4CC("dacp"),           // QLArrayRef of numbers, input or output; notifies, globally
   kDevice_EnabledInputChannels = SONORIX_4CC("ench"),  // UInt32[], input; settable, notifies
+  kDevice_IsRecorded = SONORIX_4CC("recd"),            // UInt32, input, write only: 0 when nobody listens
   kDevice_SilenceOutput = SONORIX_4CC("flus"),         // write only: a UInt32 as qualifier, 8 bytes of zero
   kDevice_VoiceProcessing = SONORIX_4CC("vpen"),       // UInt32, write only
   kDevice_AddOutputTap = SONORIX_4CC("apdl"),          // OutputTap, write only

@@ -35,6 +35,7 @@ struct CyclePlan {
   Float64 sampleRate;
   UInt32 frames;
   UInt32 outputSafetyOffset;
+  bool isRecorded;
   std::shared_ptr<CycleBuffers> input;
   std::shared_ptr<CycleBuffers> output;
   DeviceProcedure procedure = nullptr;

@@ -27,6 +27,7 @@ struct DeviceSetup {
   UInt32 leastCycleFrames = 32;
   UInt32 mostCycleFrames = kMostCycleFrames;
   bool isHighQuality = false;
+  bool isRecorded = false;  // somebody wants the input
   Direction output;
   Direction input;
 

@@ -108,6 +108,7 @@ const HardwarePropertyRow<HardwareDevice> HardwareDevice::kProperties[] = {
     {kDevice_IsRunning, kInGlobal, &Self::GetIsRunning},
     {kDevice_ActivePorts, kInInput | kInOutput, &Self::GetActivePorts},
     {kDevice_EnabledInputChannels, kInInput, &Self::GetEnabledInputChannels, &Self::SetEnabledInputChannels},
+    {kDevice_IsRecorded, kInInput, nullptr, &Self::SetIsRecorded, sizeof(UInt32)},
     {kDevice_SilenceOutput, kInGlobal, nullptr, &Self::SilenceOutput, 8},
     {kDevice_AddOutputTap, kInGlobal, nullptr, &Self::AddOutputTap, sizeof(OutputTap)},
     {kDevice_RemoveOutputTap, kInGlobal, nullptr, &Self::RemoveOutputTap, sizeof(OutputTap)},
@@ -271,6 +272,10 @@ OSStatus HardwareDevice::SetEnabledInputChannels(const PropertyValue& value) {
   return Change([&](DeviceSetup& setup) { setup.input.enabledChannels = channels; });
 }
 
+OSStatus HardwareDevice::SetIsRecorded(const PropertyValue& value) {
+  return Change([&](DeviceSetup& setup) { setup.isRecorded = value.As<UInt32>() != 0; });
+}
+
 OSStatus HardwareDevice::SilenceOutput(const PropertyValue&) {
   mCycles.Silence();
   return 0;
@@ -350,9 +355,9 @@ void HardwareDevice::MakeBuffers() {
 
 /// The device's thread takes the new plan before its next cycle.
 void HardwareDevice::PublishPlan() {
-  mCycles.SetPlan(
-      std::make_unique<CyclePlan>(CyclePlan{ClockRate(mSetup), mSetup.cycleFrames, mSetup.output.safetyOffset,
-                                            mInputBuffers, mOutputBuffers, mProcedure, mClientData, mTaps}));
+  mCycles.SetPlan(std::make_unique<CyclePlan>(CyclePlan{ClockRate(mSetup), mSetup.cycleFrames,
+                                                        mSetup.output.safetyOffset, mSetup.isRecorded, mInputBuffers,
+                                                        mOutputBuffers, mProcedure, mClientData, mTaps}));
 }
 
 OSStatus HardwareDevice::CreateProcedure(DeviceProcedure procedure, void* clientData, DeviceProcedureID& id) {

@@ -73,6 +73,7 @@ class HardwareDevice {
   OSStatus SetBufferFrames(const PropertyValue& value);
   OSStatus SetStreamFormat(const PropertyValue& value);
   OSStatus SetEnabledInputChannels(const PropertyValue& value);
+  OSStatus SetIsRecorded(const PropertyValue& value);
   OSStatus SilenceOutput(const PropertyValue& value);
   OSStatus AddOutputTap(const PropertyValue& value);
   OSStatus RemoveOutputTap(const PropertyValue& value);

@@ -29,37 +29,25 @@ void SleepFor(UInt64 nanoseconds) {
   clock_nanosleep(CLOCK_MONOTONIC, 0, &duration, nullptr);
 }
 
-}  // namespace
-
-SoundCardDriver::Card::Card(const AlsaCalls& alsa, const std::string& name, const DeviceSetup* wanted)
-    : output(alsa, name, SND_PCM_STREAM_PLAYBACK, wanted ? &wanted->output.streams[0] : nullptr) {
-  try {
-    // The directions of a device share their sample rate.
-    const auto format = wanted ? wanted->input.streams[0] : output.Format();
-    input = std::make_unique<SoundCardStream>(alsa, name, SND_PCM_STREAM_CAPTURE, &format);
-  } catch (const std::runtime_error&) {
-    // It only plays.
-  }
-}
-
-void SoundCardDriver::Card::Stop() {
-  output.Stop();
-  if (input) input->Stop();
-}
-
-DeviceSetup SoundCardDriver::Card::Setup() const {
-  DeviceSetup setup = PlainSetup(output.Format());
+DeviceSetup SetupOf(const SoundCardStream& card) {
+  DeviceSetup setup = PlainSetup(card.Format());
   setup.leastCycleFrames = kLeastFrames;
   setup.mostCycleFrames = kMostFrames;
   setup.output.latencyCycles = SoundCardStream::kOutputCycles - 1;
   return setup;
 }
 
-SoundCardDriver::SoundCardDriver(const std::string& name, const AlsaCalls& alsa)
-    : SoundCardDriver(name, alsa, std::make_unique<Card>(alsa, name, nullptr)) {}
+}  // namespace
 
-SoundCardDriver::SoundCardDriver(const std::string& name, const AlsaCalls& alsa, std::unique_ptr<Card> card)
-    : HostPacedDriver(card->Setup(), Formats::kFixed), mName(name), mAlsa(alsa), mCard(std::move(card)) {
+SoundCardDriver::SoundCardDriver(const std::string& name, const AlsaCalls& alsa)
+    : SoundCardDriver(name, alsa, std::make_unique<SoundCardStream>(alsa, name, SND_PCM_STREAM_PLAYBACK, nullptr)) {}
+
+SoundCardDriver::SoundCardDriver(const std::string& name, const AlsaCalls& alsa, std::unique_ptr<SoundCardStream> card)
+    : HostPacedDriver(SetupOf(*card), Formats::kFixed),
+      mName(name),
+      mAlsa(alsa),
+      mCard(std::move(card)),
+      mInput(alsa, name, mCard->Format()) {
   mFinder = StartThread("sound card finder", [this] { FindCards(); });
 }
 
@@ -80,28 +68,24 @@ void SoundCardDriver::Begin(DeviceClock& clock, SInt64& position) {
 
 void SoundCardDriver::End() {
   mIsPlaying = false;
+  mInput.Open(0);
   if (mCard) mCard->Stop();
 }
 
 void SoundCardDriver::Adapt(const CyclePlan& plan) {
+  mIsRecorded = plan.isRecorded;
   if (std::exchange(mFrames, plan.frames) != plan.frames && mIsPlaying && mCard) Play();
 }
 
 /// Begins anew with as much silence ahead as there is room: a sound server may take it all at once.
 void SoundCardDriver::Play() {
   mCard->Stop();
-  SoundCardStream& output = mCard->output;
-  const UInt32 room = output.SetCycle(mFrames);
-  if (room < mFrames || output.Prepare() < 0) return LoseCard();
-  for (UInt32 filled = mFrames; filled <= room; filled += mFrames) output.Write(kSilence, mFrames);
-  mKeepsTime = output.Available() < room;
+  const UInt32 room = mCard->SetCycle(mFrames);
+  if (room < mFrames || mCard->Prepare() < 0) return LoseCard();
+  for (UInt32 filled = mFrames; filled <= room; filled += mFrames) mCard->Write(kSilence, mFrames);
+  mKeepsTime = mCard->Available() < room;
   mIsClockNew = true;
-  output.Start();
-  if (mCard->input) {
-    mCard->input->SetCycle(mFrames);
-    mCard->input->Prepare();
-    mCard->input->Start();
-  }
+  mCard->Start();
 }
 
 void SoundCardDriver::LoseCard() {
@@ -110,23 +94,24 @@ void SoundCardDriver::LoseCard() {
 }
 
 void SoundCardDriver::TakeFoundCard() {
-  Card* const card = mFoundCard ? mFoundCard.exchange(nullptr) : nullptr;
+  SoundCardStream* const card = mFoundCard ? mFoundCard.exchange(nullptr) : nullptr;
   if (card) mCard.reset(card);
 }
 
 void SoundCardDriver::FindCards() {
-  const DeviceSetup setup = FirstSetup();
+  const AudioStreamBasicDescription format = FirstSetup().output.streams[0];
   while (true) {
     dispatch_semaphore_wait(mCardIsLost);
     if (mIsEnding) return;
-    std::fprintf(stderr, "Sonorix: nothing is heard until the sound card %s is back\n", mName.c_str());
     delete mLostCard.exchange(nullptr);
-    while (!mFoundCard) {
-      if (dispatch_semaphore_wait(mCardIsLost, kSecond)) return;  // only the end comes now
+    for (UInt64 pause = kSecond / 10;; pause = kSecond) {
+      if (dispatch_semaphore_wait(mCardIsLost, pause)) return;  // only the end comes now
       try {
-        mFoundCard = new Card(mAlsa, mName, &setup);
+        mFoundCard = new SoundCardStream(mAlsa, mName, SND_PCM_STREAM_PLAYBACK, &format);
+        break;
       } catch (const std::runtime_error&) {
-        // Not yet.
+        if (pause == kSecond) continue;
+        std::fprintf(stderr, "Sonorix: nothing is heard until the sound card %s is back\n", mName.c_str());
       }
     }
   }
@@ -141,22 +126,21 @@ DeviceDriver::Waited SoundCardDriver::Wait(const CyclePlan& plan, DeviceClock& c
   UInt64 deadline = HostTimeAfter(cycle + kMostDelay);
   Waited result = Waited::kEnough;
   while (mCard && mKeepsTime) {
-    const SInt64 available = mCard->output.Available();
+    const SInt64 available = mCard->Available();
     const UInt64 now = mach_absolute_time();
-    const bool hasRunDry = available == -EPIPE;
-    if (hasRunDry && result == Waited::kEnough) {
+    if (available == -EPIPE && result == Waited::kEnough) {  // it has run dry
       position = std::max<SInt64>(position, std::llround(clock.SampleTime(now)));
       result = Waited::kTooLong;
       Play();
       deadline = HostTimeAfter(cycle + kMostDelay);
       continue;
     }
-    if (hasRunDry || now > deadline) {
-      mKeepsTime = false;  // it plays nothing, and time goes on without it
+    if (available < 0) {  // also when it was just filled: the sound server behind it has ended
+      LoseCard();
       break;
     }
-    if (available < 0) {
-      LoseCard();
+    if (now > deadline) {
+      mKeepsTime = false;  // it plays nothing, and time goes on without it
       break;
     }
     if (available >= mFrames) {
@@ -175,37 +159,17 @@ DeviceDriver::Waited SoundCardDriver::Wait(const CyclePlan& plan, DeviceClock& c
 }
 
 void SoundCardDriver::Read(SInt64, AudioBufferList& input) {
-  if (!mCard || !mCard->input) return;
-  SoundCardStream& stream = *mCard->input;
-  SInt64 available = stream.Available();
-  if (available == -EPIPE) {
-    stream.Prepare();
-    stream.Start();
-  }
-  // What comes in pieces is heard when some cycles lie ready, and more of them after each gap. Where the input runs
-  // faster than the output, what is too old is left out.
-  constexpr UInt32 kMostReady = SoundCardStream::kInputCycles / 2;
-  if (mIsHearing && available < mFrames) {
-    mIsHearing = false;
-    mReadyCycles = std::min(mReadyCycles + 1, kMostReady);
-  }
-  if (available >= SInt64{mReadyCycles} * mFrames) mIsHearing = true;
-  if (!mIsHearing) return;
-  void* const samples = input.buffers[0].data;
-  const UInt32 mostCycles = std::min(mReadyCycles + 4, SoundCardStream::kInputCycles - 1);
-  if (available > SInt64{mostCycles} * mFrames) {
-    for (; available > SInt64{mReadyCycles} * mFrames; available -= mFrames) stream.Read(samples, mFrames);
-  }
-  stream.Read(samples, mFrames);
+  mInput.Open(mIsRecorded ? mFrames : 0);
+  mInput.Read(input.buffers[0].data);
 }
 
 void SoundCardDriver::Write(SInt64, const AudioBufferList& output) {
   if (!mCard) return;
-  const SInt64 written = mCard->output.Write(output.buffers[0].data, mFrames);
+  const SInt64 written = mCard->Write(output.buffers[0].data, mFrames);
   if (written < 0 && written != -EPIPE && written != -EAGAIN) return LoseCard();
   if (mKeepsTime) return;
   if (written == -EPIPE) return Play();
-  if (written > 0) mKeepsTime = mIsClockNew = mCard->output.Available() < mCard->output.Room();
+  if (written > 0) mKeepsTime = mIsClockNew = mCard->Available() < mCard->Room();
 }
 
 void SoundCardDriver::Silence() {

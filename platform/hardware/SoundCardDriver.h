@@ -4,9 +4,10 @@
 
 #include "platform/dispatch/Semaphore.h"
 #include "platform/hardware/HostPacedDriver.h"
-#include "platform/hardware/SoundCard.h"
+#include "platform/hardware/SoundCardInput.h"
 
-/// Plays on a sound card and hears its input. While the card is gone it keeps time by the host's clock.
+/// Plays on a sound card, and hears its input while somebody records. While the card is gone it keeps time by the
+/// host's clock.
 class SoundCardDriver final : public HostPacedDriver {
  public:
   /// Throws std::runtime_error when there is no such card to play on. Where it has no input, the input is silent.
@@ -22,17 +23,7 @@ class SoundCardDriver final : public HostPacedDriver {
   void End() override;
 
  private:
-  struct Card {
-    Card(const AlsaCalls& alsa, const std::string& name, const DeviceSetup* wanted);
-
-    DeviceSetup Setup() const;
-    void Stop();
-
-    SoundCardStream output;
-    std::unique_ptr<SoundCardStream> input;  // null when the card has none
-  };
-
-  SoundCardDriver(const std::string& name, const AlsaCalls& alsa, std::unique_ptr<Card> card);
+  SoundCardDriver(const std::string& name, const AlsaCalls& alsa, std::unique_ptr<SoundCardStream> card);
 
   void Play();
   void LoseCard();
@@ -43,17 +34,18 @@ class SoundCardDriver final : public HostPacedDriver {
   const AlsaCalls& mAlsa;
 
   // The device's thread's own.
-  std::unique_ptr<Card> mCard;  // null while it is gone
-  UInt32 mFrames = 0;           // of a cycle
-  bool mKeepsTime = true;       // the card takes samples at the pace at which it plays them
-  bool mIsClockNew = false;     // it has started and its clock has not been read since
+  std::unique_ptr<SoundCardStream> mCard;  // null while it is gone
+  UInt32 mFrames = 0;                      // of a cycle
+  bool mKeepsTime = true;                  // the card takes samples at the pace at which it plays them
+  bool mIsClockNew = false;                // it has started and its clock has not been read since
   bool mIsPlaying = false;
-  bool mIsHearing = false;
-  UInt32 mReadyCycles = 2;  // of input, before it is heard
+  bool mIsRecorded = false;
+
+  SoundCardInput mInput;
 
   // Another thread closes a card that is gone and opens it when it is back: both may take long.
-  std::atomic<Card*> mLostCard{nullptr};
-  std::atomic<Card*> mFoundCard{nullptr};
+  std::atomic<SoundCardStream*> mLostCard{nullptr};
+  std::atomic<SoundCardStream*> mFoundCard{nullptr};
   std::atomic<bool> mIsEnding{false};
   const dispatch_semaphore_t mCardIsLost = dispatch_semaphore_create(0);
   std::thread mFinder;

@@ -12,7 +12,10 @@ namespace {
 std::string RuntimePath() {
   if (const char* path = secure_getenv("SONORIX_RUNTIME_DIR")) return path;
   if (const char* path = secure_getenv("XDG_RUNTIME_DIR")) return std::string(path) + "/sonorix";
-  return "/tmp/sonorix-" + std::to_string(geteuid());
+  // Programs with the rights of another group do not see their environment. All know the folder of a login without it.
+  const std::string user = std::to_string(geteuid());
+  const std::string login = "/run/user/" + user;
+  return access(login.c_str(), F_OK) == 0 ? login + "/sonorix" : "/tmp/sonorix-" + user;
 }
 
 }  // namespace

@@ -5,9 +5,11 @@
 #include <thread>
 
 #include "Quillon/Quillon.h"
+#include "Sonorix/AudioQueue.h"
 #include "platform/runtime/QLRef.h"
 #include "services/MediaServerProcess.h"
 #include "support/GoingListeners.h"
+#include "utility/HvHostTimeBase.h"
 #include "utility/MediaServer.h"
 
 namespace {
@@ -82,6 +84,43 @@ TEST_F(AudioSession, IsInterruptedAndComesBackAfterTheServersDeath) {
     EXPECT_EQ(heard.properties, (std::vector<std::pair<UInt32, UInt32>>{{kSessionProperty_ServerDied, 1}}));
   }
   AudioSessionRemovePropertyListener(kSessionProperty_ServerDied);
+}
+
+/// Plays without an end, and tells when it is interrupted.
+PEER(InterruptedPlayer) {
+  const auto interrupted = [](void*, UInt32 state) {
+    if (state == kSessionInterruption_Began) std::cout << HvHostTimeBase::GetCurrentTime() << std::endl;
+  };
+  const auto again = [](void*, AudioQueueRef queue, AudioQueueBufferRef buffer) {
+    buffer->byteSize = buffer->capacity;
+    AudioQueueEnqueueBuffer(queue, buffer, 0, nullptr);
+  };
+  const AudioStreamBasicDescription format =
+      LinearPCM(44100, 2, 16, kStreamFormat_SignedInteger | kStreamFormat_Packed);
+  AudioQueueRef queue = nullptr;
+  AudioSessionInitialize(nullptr, nullptr, interrupted, nullptr);
+  AudioQueueNewOutput(&format, again, nullptr, nullptr, nullptr, 0, &queue);
+  for (int i = 0; i < 3; ++i) {
+    AudioQueueBufferRef buffer = nullptr;
+    AudioQueueAllocateBuffer(queue, 44100, &buffer);
+    again(nullptr, queue, buffer);
+  }
+  std::cout << AudioQueueStart(queue, nullptr) << std::endl;
+  QLRunLoopRun(60);
+  return 0;
+}
+
+TEST_F(AudioSession, IsInterruptedWhileAnotherProcessFadesOut) {
+  Peer player("InterruptedPlayer");
+  ASSERT_EQ(player.Hear(), "0");
+  UInt64 interrupted = 0;
+  const auto note = [](void* time, UInt32) { *static_cast<UInt64*>(time) = HvHostTimeBase::GetCurrentTime(); };
+  ASSERT_EQ(AudioSessionInitialize(nullptr, nullptr, note, &interrupted), 0);
+  ASSERT_EQ(AudioSessionSetActive(1), 0);
+  server->Tell("interrupt " + std::to_string(player.ID()));
+  server->Tell("interrupt " + std::to_string(getpid()));
+  ASSERT_TRUE(RunUntil([&] { return interrupted != 0; }));
+  EXPECT_LT(interrupted, std::stoull(player.Hear()));
 }
 
 TEST_F(AudioSession, KeepsItsProperties) {

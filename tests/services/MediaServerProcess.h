@@ -48,12 +48,17 @@ class MediaServerProcess : public testing::Test {
     std::memcpy(samples.data(), bytes.data(), bytes.size());
     return samples;
   }
-  /// How often the server has played a sound, sample for sample.
-  int CountInOutput(const Samples& sound) const {
-    if (!std::filesystem::exists(folder / "heard.wav")) return 0;  // until the first sound
+  /// The file that the server plays into, header and all.
+  Samples Output() const {
+    if (!std::filesystem::exists(folder / "heard.wav")) return {};  // until the first sound
     const std::vector<UInt8> bytes = ReadWholeFile(folder / "heard.wav");
     Samples heard(bytes.size() / 2);
     std::memcpy(heard.data(), bytes.data(), heard.size() * 2);
+    return heard;
+  }
+  /// How often the server has played a sound, sample for sample.
+  int CountInOutput(const Samples& sound) const {
+    const Samples heard = Output();
     int count = 0;
     for (auto from = heard.begin(); (from = std::search(from, heard.end(), sound.begin(), sound.end())) != heard.end();
          from += sound.size()) {

@@ -56,6 +56,29 @@ TEST_F(SystemSounds, AreHeardAndTellOfTheirEnd) {
   EXPECT_EQ(AudioServicesDisposeSystemSoundID(sound), kSystemSoundError_Unspecified);
 }
 
+TEST_F(SystemSounds, GlideOutWhenTheyAreStopped) {
+  constexpr SInt16 kLevel = 10000;
+  constexpr UInt32 kFrames = 5000;
+  const auto format = LinearPCM(44100, 2, 16, kStreamFormat_SignedInteger | kStreamFormat_Packed);
+  OpenFile file = OpenFile::Create(folder / "level.wav", kFileType_WAVE, format);
+  const Samples level(2 * kFrames, kLevel);
+  const auto* const bytes = reinterpret_cast<const UInt8*>(level.data());
+  EXPECT_EQ(file.WritePackets(0, kFrames, {bytes, bytes + 4 * kFrames}), 0);
+  EXPECT_EQ(file.Close(), 0);
+
+  const SystemSoundID sound = Create(folder / "level.wav");
+  AudioServicesStartSystemSound(sound);
+  EXPECT_TRUE(RunUntil([&] { return CountInOutput(level) >= 2; }));
+  AudioServicesStopSystemSound(sound, true);
+  const auto isOver = [&] { return Output().back() == 0; };
+  ASSERT_TRUE(RunUntil(isOver));
+  const Samples heard = Output();
+  const auto end = std::find(heard.rbegin(), heard.rend(), kLevel).base();
+  int highest = 0;
+  for (auto sample = end; sample < heard.end(); ++sample) highest = std::max(highest, sample[-2] - sample[0]);
+  EXPECT_LE(highest, kLevel / 100);
+}
+
 /// A loop ends behind its pass, and tells of it; other sounds are heard to their ends.
 TEST_F(SystemSounds, EndWhenTheyAreDisposedOf) {
   const Samples repeated = MakeSound(folder / "repeated.wav", 3000);

@@ -48,6 +48,8 @@ AudioDeviceID TestDevice::ID() const { return mDevice->ID(); }
 
 bool TestDevice::IsRunning() const { return mDevice->IsRunning(); }
 
+bool TestDevice::IsRecorded() const { return mDevice->Setup().isRecorded; }
+
 void TestDevice::Reset() {
   SetClock(mDriver.FirstClock());
   SetInput(nullptr);

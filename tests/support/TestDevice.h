@@ -34,6 +34,8 @@ class TestDevice {
 
   AudioDeviceID ID() const;
   bool IsRunning() const;
+  /// Whether somebody wants its input.
+  bool IsRecorded() const;
 
   /// Everything as at the beginning, with the notices that come of it; what was played is forgotten. Sample times
   /// go on.

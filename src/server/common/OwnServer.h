@@ -3,10 +3,11 @@
 #include <memory>
 #include <mutex>
 
+#include "platform/ports/Port.h"
 #include "platform/threads/PerProcess.h"
 #include "utility/Status.h"
 
-/// Base of a server of which this process has one, from the media server's start to its end. The server has
+/// Base of an XMachServer of which this process has one, from the media server's start to its end. The server has
 /// Enter(where), which is false when it cannot serve there, and Leave().
 template <class Server>
 class OwnServer {
@@ -44,7 +45,9 @@ class OwnServer {
       const std::lock_guard lock(place.mutex);
       server.swap(place.server);
     }
-    if (server) server->Leave();
+    if (!server) return;
+    server->Leave();
+    server->SetMachPort(kNoPort);  // another may start though a call is still in this one
   }
 
  private:

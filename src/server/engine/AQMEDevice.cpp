@@ -9,6 +9,7 @@
 #include "server/engine/AQMEIOManager.h"
 #include "server/engine/AQMEIO_Offline.h"
 #include "server/engine/ClientTime.h"
+#include "server/engine/HardwareValue.h"
 #include "server/engine/PellAQIONodeClient.h"
 #include "server/engine/VoicePath.h"
 
@@ -189,6 +190,7 @@ OSStatus AQMEDevice::AddRunningClient(AQIONodeClient& client, bool waitForFirstC
   }
   client.isRunning = true;
   ++mRunningClients;
+  if (client.isInput) TellWhetherItIsRecorded();
   if (client.preparesOutput) PublishPreparingPlayers();
 
   OSStatus status = kNoError;
@@ -229,6 +231,7 @@ void AQMEDevice::StopClient(AQIONodeClient& client, bool awaitCycle, bool immedi
     channel->SetSilent(false);
   }
   client.isRunning = false;
+  if (client.isInput) TellWhetherItIsRecorded();
   if (client.preparesOutput) PublishPreparingPlayers();
   mIOUnit->AwaitCycleEnd();
   ApplyDucking();
@@ -236,4 +239,11 @@ void AQMEDevice::StopClient(AQIONodeClient& client, bool awaitCycle, bool immedi
   if (--mRunningClients > 0 || IsOffline()) return;
   LetFreewheel();
   if (mSecondaryClient) mSecondaryClient->Stop();
+}
+
+/// Its microphone is open only then.
+void AQMEDevice::TellWhetherItIsRecorded() {
+  const auto records = [](const AQIONodeClient* client) { return client->isInput && client->isRunning; };
+  SetHardwareValue(GetRealAudioDeviceID(), kDevice_IsRecorded, UInt32{std::ranges::any_of(mClients, records)},
+                   kHardwareScope_Input);
 }

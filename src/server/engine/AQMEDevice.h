@@ -195,6 +195,7 @@ class AQMEDevice final : public AQIONode, public AQMEIOClient {
   BaseInputDispatcher* DispatcherOf(const AQIONodeClient& client) const;
   void ApplyDeferredParameters();
   void StopClient(AQIONodeClient& client, bool awaitCycle, bool immediate);
+  void TellWhetherItIsRecorded();
 
   // The device's input and output
   OSStatus StartIO();

@@ -50,7 +50,8 @@ void LoadDecoders() {
 SInt32 AudioQueueServerInit(QLRunLoopRef runLoop, const AudioSessionCallbacks* callbacks) {
   return CatchStatus(-1, -1, [&]() -> OSStatus {
     gComponentVisibilityMask |= kServerComponents;
-    if (callbacks) SessionCallbacks::Set(*callbacks);
+    // Not those of a server that has ended.
+    if (callbacks || !AQServer::Instance()) SessionCallbacks::Set(callbacks ? *callbacks : AudioSessionCallbacks{});
     const auto loop = runLoop ? RunLoop::FromRef(runLoop) : StartThread();
     if (!loop) return -1;
     if (CatchStatus(-1, -1, [&] { return AQServer::Start(loop); }) != kNoError) {

@@ -54,6 +54,7 @@ class ProcessAudio {
   }
 
   void Deactivate(bool convertersToo) {
+    if (AQServer::Instance() != mServer) return;  // it has ended during the fade
     std::vector<UInt32> queues;
     ForEachQueue([](AudioQueueOwner&, AudioQueueObject& queue) { queue.BeginFadeOut(); });
     ForEachQueue([&](AudioQueueOwner& owner, AudioQueueObject& queue) {

@@ -12,6 +12,7 @@
 namespace {
 
 constexpr Float32 kDuckingAmount = 0.01f;
+constexpr Float64 kFadeOutSeconds = 0.05;  // the mixer glides faster
 
 }  // namespace
 
@@ -96,6 +97,17 @@ void Hv_UISoundClient::PlayFinished() {
   });
 }
 
+bool Hv_UISoundClient::FadeOut() {
+  bool isHeard = false;
+  WithNode([&](AQIONode& node) {
+    isHeard = mIsPlaying && isRunning;
+    if (!isHeard) return;
+    node.SetSilent(*this, true);
+    mFadesOut = true;
+  });
+  return isHeard;
+}
+
 void Hv_UISoundClient::ApplyParameters(AQIONode* node) {
   const auto set = [&](UInt32 parameter, Float32 value) { node->SetParameters(*this, nullptr, 1, &parameter, &value); };
   set(kQueueParameter_Volume, mVolume);
@@ -114,7 +126,9 @@ UInt32 Hv_UISoundClient::DequeueOutput(const XAudioTimeStamp&, UInt32 frames, Au
   UInt32 converted = frames;
   mHandOversLeft = frames;
   const OSStatus status = AudioConverterFillComplexBuffer(mConverter, ACFillProc, this, &converted, &buffers, nullptr);
-  if (status == kNoError && converted >= frames) return 0;
+  if (mFadesOut) mFadedFrames += frames;
+  const bool isFadedOut = mFadedFrames >= kFadeOutSeconds * ioFormat.sampleRate;
+  if (status == kNoError && converted >= frames && !isFadedOut) return 0;
 
   mIsPlaying = false;
   SendEndMessage();

@@ -25,6 +25,7 @@ class Hv_UISoundClient final : public Hv_UISoundClientBase {
   void StartPlaying(bool loop, Float32 volume, UInt32 flags, bool& outBusy) override;
   void StopPlaying(bool now) override;
   void PlayFinished() override;
+  bool FadeOut() override;
 
   UInt32 DequeueOutput(const XAudioTimeStamp& nodeTime, UInt32 frames, AudioBufferList& buffers, bool handOverAllowed,
                        SInt64& outSampleTime) override;
@@ -49,9 +50,11 @@ class Hv_UISoundClient final : public Hv_UISoundClientBase {
   Float32 mDucking = 0;
   bool mHasDucked = false;  // once it did, the node always gets the amount
   std::atomic<bool> mLoops{false};
+  std::atomic<bool> mFadesOut{false};
 
   // For the I/O thread.
   UInt32 mNextPacket = 0;
   bool mOwesEndMessage = false;  // its port was full
   UInt32 mHandOversLeft = 0;     // in this cycle
+  UInt32 mFadedFrames = 0;       // since it began to fade out
 };

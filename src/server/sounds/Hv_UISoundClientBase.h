@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Sonorix/UISound.h"
 #include "server/engine/AQIONode.h"
 #include "utility/HvMutex.h"
 
@@ -19,6 +20,8 @@ class Hv_UISoundClientBase : public AQIONodeClient {
   virtual void StartPlaying(bool loop, Float32 volume, UInt32 flags, bool& outBusy);
   virtual void StopPlaying(bool now);
   virtual void PlayFinished() {}
+  /// Has it glide to silence and then end like a sound that is over. False when nothing is heard of it.
+  virtual bool FadeOut() { return false; }
 
   HvStreamBasicDescription GetProposedIOFormat(const HvStreamBasicDescription&, bool) override {
     return mProposedIOFormat;
@@ -63,3 +66,6 @@ class Hv_UISoundClientBase : public AQIONodeClient {
   const HvAudioChannelLayout mLayout;
   std::atomic<AQIONode*> mNode{nullptr};  // one that always stays: see AQIONodeManager
 };
+
+/// The same for a renderer. False for null.
+bool UISoundFadeOut(UISoundRendererRef renderer);

@@ -1,5 +1,8 @@
 #include "Sonorix/MediaServer.h"
 
+#include <map>
+#include <mutex>
+
 #include "Quillon/QLString.h"
 #include "Sonorix/AudioSession.h"
 #include "platform/dispatch/Dispatch.h"
@@ -37,13 +40,23 @@ constexpr AudioSessionCallbacks kCallbacks = {
     },
 };
 
-/// Interruptions come one after the other, on a thread that can wait for fades.
-const dispatch_queue_t& InterruptionQueue() {
-  struct Queue {
-    const dispatch_queue_t queue = dispatch_queue_create("Interruptions");
-  };
-  return PerProcess<Queue>().queue;
-}
+/// The interruptions of a process come one after the other, on a thread that can wait for fades. Those of other
+/// processes do not wait for them.
+class InterruptionQueues {
+ public:
+  dispatch_queue_t Of(SInt32 process) {
+    const std::lock_guard lock(mLock);
+    std::erase_if(mQueues, [](const auto& each) { return each.second.expired(); });
+    std::weak_ptr<DispatchQueue>& known = mQueues[process];
+    dispatch_queue_t queue = known.lock();
+    if (!queue) known = queue = dispatch_queue_create("Interruptions");
+    return queue;
+  }
+
+ private:
+  std::mutex mLock;
+  std::map<SInt32, std::weak_ptr<DispatchQueue>> mQueues;
+};
 
 void TellOfInterruption(SInt32 process, UInt32 state, UInt32 type) {
   const auto server = SystemSoundServer::Instance();
@@ -81,7 +94,7 @@ void MediaServerStop(void) {
 }
 
 void MediaServerInterruptSession(SInt32 process, bool interrupt) {
-  dispatch_async(InterruptionQueue(), [=] {
+  dispatch_async(PerProcess<InterruptionQueues>().Of(process), [=] {
     SonorixServerHandleInterruption(process, interrupt ? kInterruption_Begin : kInterruption_End, nullptr);
     if (interrupt) {
       TellOfInterruption(process, kSessionInterruption_Began, kInterruptionType_Unspecified);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "server/sounds/Hv_UISoundClientBase.h"
+
 namespace {
 
 /// Of one process at the same time; one more ends the oldest.
@@ -39,6 +41,8 @@ class SoundPlays::Play {
     if (mRenderer) UISoundStartPlaying(mRenderer, mRepeats, 1, request.behavior, &isBusy);
     return !isBusy;
   }
+  /// False when it has nothing to fade.
+  bool FadeOut() { return UISoundFadeOut(mRenderer); }
   void EndLoop() {
     mRepeats = false;
     UISoundStopPlaying(mRenderer, false);
@@ -69,7 +73,7 @@ class SoundPlays::Play {
 SoundPlays::SoundPlays(mach_port_t endPort) : mEndPort(endPort) {}
 SoundPlays::~SoundPlays() = default;
 
-/// Each play that ends is told of, however it ends: the client counts them.
+/// Each play that ends is told of, however it ends: the client counts them. What is heard glides out first.
 template <class Condition>
 void SoundPlays::EndWhere(Condition&& isMeant) {
   for (auto play = mPlays.begin(); play != mPlays.end();) {
@@ -77,7 +81,12 @@ void SoundPlays::EndWhere(Condition&& isMeant) {
     if (isMeant(*play)) {
       const auto client = play->client;
       const Request request = play->request;
-      mPlays.erase(play);
+      if (play->FadeOut()) {
+        mFadingOut.splice(mFadingOut.end(), mPlays, play);
+        if (mFadingOut.size() > kMostPlays) mFadingOut.pop_front();
+      } else {
+        mPlays.erase(play);
+      }
       client->Complete(request.sound, request.repeats);
     }
     play = next;
@@ -130,5 +139,7 @@ void SoundPlays::ClientDied(const SoundClient& client) {
 }
 
 void SoundPlays::Ended(UInt32 number) {
-  EndWhere([number](const Play& play) { return play.number == number; });
+  const auto isMeant = [number](const Play& play) { return play.number == number; };
+  mFadingOut.remove_if(isMeant);
+  EndWhere(isMeant);
 }

@@ -41,7 +41,8 @@ class SoundPlays {
   void EndWhere(Condition&& isMeant);
 
   const mach_port_t mEndPort;
-  Plays mPlays;  // the oldest first
+  Plays mPlays;      // the oldest first
+  Plays mFadingOut;  // for their clients they have ended
   UInt32 mLastNumber = 0;
 };
 

@@ -73,3 +73,9 @@ void UISoundStopPlaying(UISoundRendererRef renderer, UInt8 now) {
 void UISoundPlayFinished(UISoundRendererRef renderer) {
   CallPlayer(renderer, [](auto& player) { player.PlayFinished(); });
 }
+
+bool UISoundFadeOut(UISoundRendererRef renderer) {
+  bool isHeard = false;
+  CallPlayer(renderer, [&](auto& player) { isHeard = player.FadeOut(); });
+  return isHeard;
+}

@@ -16,6 +16,13 @@ struct ClientRecord : std::shared_ptr<RemoteIOClient> {
       : shared_ptr(RemoteIOServer::Require()->GetClient<RemoteIOClient>(sender, fields.client)) {}
 };
 
+/// The same for what waits for the device: others' requests are served meanwhile.
+struct WaitingClientRecord : ClientRecord {
+  template <class Fields>
+  WaitingClientRecord(const MessageSender& sender, const Fields& fields)
+      : ClientRecord(sender.WhereItMayWait(), fields) {}
+};
+
 /// The same, and nobody else can work on it meanwhile.
 struct ClientAccessor : OpenRecord<RemoteIOClient> {
   template <class Fields>
@@ -36,13 +43,13 @@ OSStatus HandleNewClient(const MessageSender& sender, const NewClient::In& in, m
   return kNoError;
 }
 
-OSStatus HandleDisposeClient(ClientRecord client, const DisposeClient::In&) {
+OSStatus HandleDisposeClient(WaitingClientRecord client, const DisposeClient::In&) {
   RemoteIOServer::Require()->RemoveMachClient(*client);
   RemoteIOServer::EndClient(*client);
   return kNoError;
 }
 
-OSStatus HandleInitialize(ClientRecord client, const Initialize::In& in, Initialize::Out& out) {
+OSStatus HandleInitialize(WaitingClientRecord client, const Initialize::In& in, Initialize::Out& out) {
   const UInt32 sides = in.sides & (kRemoteIO_Input | kRemoteIO_Output);
   constexpr ClientFormatRules kRules = {.refusal = kParameterError, .rateMayBeOpen = true};
   if (sides & kRemoteIO_Output) CheckClientFormat(in.output, kRules);
@@ -59,7 +66,7 @@ OSStatus HandleNeedToReinitialize(ClientAccessor client, const NeedToReinitializ
   return kNoError;
 }
 
-OSStatus HandleStartIO(ClientRecord client, const StartIO::In&, mach_port_t port) {
+OSStatus HandleStartIO(WaitingClientRecord client, const StartIO::In&, mach_port_t port) {
   return client->ChangeState(kClientPlayState_Running, [&] { client->Start(port); });
 }
 
@@ -71,13 +78,13 @@ void StopClient(RemoteIOClient& client) {
   client.ReportState(kClientPlayState_Stopped);
 }
 
-OSStatus HandleStopIO(ClientRecord client, const StopIO::In&) {
+OSStatus HandleStopIO(WaitingClientRecord client, const StopIO::In&) {
   StopClient(*client);
   return kNoError;
 }
 
 /// The server's own units call this inside their cycle, which a stop would wait for. The host does not hear of them.
-OSStatus HandleStopIOAsync(ClientRecord client, const StopIOAsync::In&) {
+OSStatus HandleStopIOAsync(WaitingClientRecord client, const StopIOAsync::In&) {
   if (client->GetProcessID() == getpid()) {
     client->StopSoon();
   } else {

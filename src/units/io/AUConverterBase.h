@@ -57,7 +57,7 @@ class AUConverterBase : public AUBase {
   UInt32 GetStartInputTimeAtZero() const { return mStartInputTimeAtZero; }
   void SetStartInputTimeAtZero(UInt32 scope, UInt32 element, UInt32 startAtZero);
 
-  SInt32 mRenderQuality = -1;  // until somebody sets it or a converter tells its own
+  SInt32 mRenderQuality = -1;  // until somebody sets it or there is a converter
   UInt32 mComplexity = 0;      // kept for whoever asks: converters go by the quality
   UInt32 mRequestedMaximumFrames;
   bool mStartInputTimeAtZero = false;

@@ -54,8 +54,8 @@ void AUConverterInputElement::SetupConversion(const HvStreamBasicDescription& ou
     mConverter.Create(GetStreamFormat(), output);
     // Converters that do not change the sample rate know nothing of these.
     const AudioConverterRef converter = mConverter.Converter();
-    if (ioQuality < 0) GetProperty(converter, kConverterProperty_SampleRateQuality, ioQuality);
-    if (ioQuality >= 0) SetProperty(converter, kConverterProperty_SampleRateQuality, ioQuality);
+    if (ioQuality < 0) ioQuality = kSampleRateQuality_Highest;
+    SetProperty(converter, kConverterProperty_SampleRateQuality, ioQuality);
     SetProperty(converter, kConverterProperty_PrimeMethod, UInt32{kConverterPrimeMethod_None});
     if (!MapIsIdentity()) MapConverter(output);
     AudioConverterPrimeInfo primeInfo{};

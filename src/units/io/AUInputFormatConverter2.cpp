@@ -39,7 +39,7 @@ OSStatus AUInputFormatConverter2::PullAndConvertInput(const AudioTimeStamp& time
 OSStatus AUInputFormatConverter2::InputProc(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData,
                                             AudioStreamPacketDescription**, void* client) {
   auto& self = *static_cast<AUInputFormatConverter2*>(client);
-  const UInt32 frames = std::min(*ioPackets, self.mUnit.GetMaxFramesPerSlice());
+  const UInt32 frames = std::min({*ioPackets, self.mUnit.GetMaxFramesPerSlice(), self.mInput.SourceFrames()});
   *ioPackets = 0;
   return CatchStatus(kMemoryFullError, -1, [&] {
     UInt32 flags = 0;

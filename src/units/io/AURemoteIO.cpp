@@ -149,8 +149,13 @@ void AURemoteIO::Cleanup() {
   mInput.buffer.Free();
 }
 
+/// The time that the unit's sources see goes on.
 void AURemoteIO::Reset(UInt32 scope, UInt32 element) {
+  const auto time = [&](UInt32 bus) -> auto& { return ConverterInput(bus).Converter().Timestamps(); };
+  const AUTimestampGenerator times[] = {time(kOutputBus), time(kInputBus)};
   AUGenericOutput::Reset(scope, element);
+  for (const UInt32 bus : {kOutputBus, kInputBus}) time(bus) = times[bus];
+  mGoesOn = true;
   mHelper.Reset();
 }
 
@@ -284,6 +289,7 @@ void AURemoteIO::IOFormatsChanged(UInt32 serial, const IOFormats& formats) {
 void AURemoteIO::UseNewFormats(const IOFormats& formats) {
   if (!IsInitialized()) return;
   const RenderGate::Pause pause(Gate());
+  mGoesOn = true;
   ChangeHardwareFormats(formats);
   SetupAllConverters(false);
 }
@@ -363,14 +369,31 @@ void AURemoteIO::SetVoiceActivityChannels(UInt32 channels) {
 bool AURemoteIO::PerformIO(const RemoteIOCallbacks::PerformIO::In& cycle) {
   const RenderGate::Pass pass(Gate());
   if (pass != RenderGate::kOpen) return false;  // the unit is being changed
+  if (cycle.outputFrames > 0) LeaveOutStop(cycle.outputTime, cycle.outputFrames);
   if (cycle.inputFrames > 0 && mInput.isKnown && !mInput.isBypassed && mInput.buffer.IsThere()) TakeInput(cycle);
   return cycle.outputFrames > 0 && mOutput.isKnown && !mOutput.isBypassed && mOutput.buffer.IsThere() &&
          RenderOutput(cycle);
 }
 
-void AURemoteIO::TakeInput(const RemoteIOCallbacks::PerformIO::In& cycle) {
+/// What plays goes on where it was, after a stop as after an interruption or on another device. It leaves out what was
+/// lost in a short gap, and so stays in time with the device.
+void AURemoteIO::LeaveOutStop(const XAudioTimeStamp& deviceTime, UInt32 frames) {
+  constexpr Float64 kLongestGap = 1;  // seconds
+  const auto frame = static_cast<Float64>(deviceTime.sampleTime);
+  const Float64 gap = frame - mNextFrame.value_or(frame);
+  if (std::exchange(mGoesOn, false) || std::abs(gap) > kLongestGap * mHardwareSampleRate) mStoppedFrames += gap;
+  mNextFrame = frame + frames;
+}
+
+AudioTimeStamp AURemoteIO::OwnTime(const XAudioTimeStamp& deviceTime) const {
   AudioTimeStamp time{};
-  CopyTime(cycle.inputTime, time);
+  CopyTime(deviceTime, time);
+  time.sampleTime -= mStoppedFrames;
+  return time;
+}
+
+void AURemoteIO::TakeInput(const RemoteIOCallbacks::PerformIO::In& cycle) {
+  const AudioTimeStamp time = OwnTime(cycle.inputTime);
   mInputSequence = cycle.inputSequence;
   if (mInput.buffer.IsCompressed()) return mHelper.CallInputAvailable(time, cycle.inputFrames);
   const UInt32 frames = std::min(cycle.inputFrames, SharedAudioBuffer::kMostFrames);
@@ -380,8 +403,7 @@ void AURemoteIO::TakeInput(const RemoteIOCallbacks::PerformIO::In& cycle) {
 }
 
 bool AURemoteIO::RenderOutput(const RemoteIOCallbacks::PerformIO::In& cycle) {
-  AudioTimeStamp time{};
-  CopyTime(cycle.outputTime, time);
+  const AudioTimeStamp time = OwnTime(cycle.outputTime);
   const UInt32 frames = std::min(cycle.outputFrames, SharedAudioBuffer::kMostFrames);
   AudioBufferList& output = mOutput.buffer.GetBufferList(frames);
   UInt32 flags = 0;

@@ -108,6 +108,8 @@ class AURemoteIO : public AUGenericOutput {
   void SetVoiceActivityChannels(UInt32 channels);
 
   // On the I/O thread.
+  void LeaveOutStop(const XAudioTimeStamp& deviceTime, UInt32 frames);
+  AudioTimeStamp OwnTime(const XAudioTimeStamp& deviceTime) const;
   void TakeInput(const RemoteIOCallbacks::PerformIO::In& cycle);
   bool RenderOutput(const RemoteIOCallbacks::PerformIO::In& cycle);
 
@@ -118,6 +120,9 @@ class AURemoteIO : public AUGenericOutput {
   bool mDoublesMono = false;
   Float64 mHardwareSampleRate = 0;
   UInt32 mInputSequence = 0;
+  bool mGoesOn = false;               // the next cycle follows the last one, whenever it comes
+  std::optional<Float64> mNextFrame;  // expected of the output, by the device's time
+  Float64 mStoppedFrames = 0;         // by which the unit's own time is behind that
 
   const std::shared_ptr<Token> mToken;
   XBasicMIGServer mCallbacks;

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <functional>
 #include <thread>
 
 #include "platform/hardware/HardwareSystem.h"
@@ -30,11 +31,18 @@ class Ramp {
   ~Ramp() { HardwareSystem::Get().RemoveDevice(mDevice->ID()); }
 
   void PlayFor(std::chrono::milliseconds time) {
+    PlayWhile([time] { std::this_thread::sleep_for(time); });
+  }
+  void PlayWhile(const std::function<void()>& body) {
     const UInt64 start = mach_absolute_time();
     ASSERT_EQ(AudioDeviceStart(mDevice->ID(), mID), 0);
-    std::this_thread::sleep_for(time);
+    body();
     ASSERT_EQ(AudioDeviceStop(mDevice->ID(), mID), 0);
     mSeconds += static_cast<Float64>(mach_absolute_time() - start) / 1e9;
+  }
+  void Record(UInt32 isRecorded) {
+    const AudioObjectPropertyAddress address{kDevice_IsRecorded, kHardwareScope_Input, kHardwareElement_Whole};
+    EXPECT_EQ(AudioObjectSetPropertyData(mDevice->ID(), &address, 0, nullptr, sizeof isRecorded, &isRecorded), 0);
   }
   /// How fast it played: 1 is the pace of the host's clock. A busy machine holds a device up now and then.
   Float64 Pace() const { return mFrames / Setup().sampleRate / mSeconds; }
@@ -195,14 +203,17 @@ TEST(FileDriver, FileIsWholeAfterAKill) {
 }
 
 /// A card of 48,000 Hz and 16 bits that goes by the host's clock and can be pulled out. It hears the number of each
-/// frame.
+/// frame, in pieces.
 struct FakeCard {
   static constexpr SInt64 kRoom = 1536;
+  static constexpr SInt64 kPiece = 384;
 
   struct Direction {
+    bool isOpen = false;
     bool isRunning = false;
     UInt64 startTime = 0;
     SInt64 moved = 0;  // to or from the card since the start
+    int error = 0;     // for ever
 
     SInt64 Passed() const {
       return isRunning ? static_cast<SInt64>((mach_absolute_time() - startTime) * 48 / 1'000'000) : 0;
@@ -220,11 +231,17 @@ struct FakeCard {
   Direction& For(snd_pcm_t* pcm) { return pcm == reinterpret_cast<snd_pcm_t*>(&output) ? output : input; }
 
   SInt64 Available(const Direction& direction) {
-    if (!isThere) return -ENODEV;
+    if (direction.error) return direction.error;
     if (direction.isRunning && &direction == &output && std::exchange(runsDry, false)) return -EPIPE;
+    const SInt64 passed = direction.Passed();
     const SInt64 available =
-        &direction == &output ? kRoom - direction.moved + direction.Passed() : direction.Passed() - direction.moved;
+        &direction == &output ? kRoom - direction.moved + passed : passed / kPiece * kPiece - direction.moved;
     return available > kRoom ? -EPIPE : available;
+  }
+
+  void GoAway(int error) {
+    isThere = false;
+    output.error = input.error = error;
   }
 };
 FakeCard* sCard;
@@ -236,11 +253,14 @@ auto WithCard(Body body) {
 }
 
 int OpenFake(snd_pcm_t** pcm, const char*, snd_pcm_stream_t direction, int) {
+  if (direction == SND_PCM_STREAM_CAPTURE) std::this_thread::sleep_for(100ms);  // a sound server may take so long
   return WithCard([&](FakeCard& card) {
     if (!card.isThere) return -ENODEV;
     const bool isOutput = direction == SND_PCM_STREAM_PLAYBACK;
     card.opened += isOutput;
-    *pcm = reinterpret_cast<snd_pcm_t*>(isOutput ? &card.output : &card.input);
+    FakeCard::Direction& opened = isOutput ? card.output : card.input;
+    opened = {.isOpen = true};
+    *pcm = reinterpret_cast<snd_pcm_t*>(&opened);
     return 0;
   });
 }
@@ -258,20 +278,20 @@ int GetParametersOfFake(snd_pcm_t*, snd_pcm_uframes_t* room, snd_pcm_uframes_t* 
 template <bool isRunning>
 int MoveFake(snd_pcm_t* pcm) {
   return WithCard([&](FakeCard& card) {
-    card.For(pcm) = {isRunning, mach_absolute_time(), isRunning ? card.For(pcm).moved : 0};
-    return card.isThere ? 0 : -ENODEV;
+    FakeCard::Direction& direction = card.For(pcm);
+    direction = {direction.isOpen, isRunning, mach_absolute_time(), isRunning ? direction.moved : 0, direction.error};
+    return direction.error == -ENODEV ? -ENODEV : 0;
   });
 }
 
 snd_pcm_sframes_t ReadFake(snd_pcm_t* pcm, void* data, snd_pcm_uframes_t frames) {
   return WithCard([&](FakeCard& card) -> snd_pcm_sframes_t {
     FakeCard::Direction& input = card.For(pcm);
-    const SInt64 available = card.Available(input);
-    if (available < static_cast<SInt64>(frames)) return available < 0 ? available : -EAGAIN;
+    const SInt64 available = std::min(card.Available(input), static_cast<SInt64>(frames));
     auto* samples = static_cast<SInt16*>(data);
-    for (size_t i = 0; i < 2 * frames; ++i) samples[i] = static_cast<SInt16>(input.moved + static_cast<SInt64>(i / 2));
-    input.moved += static_cast<SInt64>(frames);
-    return static_cast<snd_pcm_sframes_t>(frames);
+    for (SInt64 i = 0; i < 2 * available; ++i) samples[i] = static_cast<SInt16>(input.moved + i / 2);
+    input.moved += std::max<SInt64>(available, 0);
+    return available == 0 ? -EAGAIN : static_cast<snd_pcm_sframes_t>(available);
   });
 }
 
@@ -293,7 +313,7 @@ snd_pcm_sframes_t AvailableOfFake(snd_pcm_t* pcm) {
 
 const AlsaCalls kFakeAlsa = {
     .open = OpenFake,
-    .close = [](snd_pcm_t*) { return 0; },
+    .close = [](snd_pcm_t* pcm) { return WithCard([&](FakeCard& card) { return card.For(pcm).isOpen = false, 0; }); },
     .setParameters = SetParametersOfFake,
     .getParameters = GetParametersOfFake,
     .makeSoftwareParameters = [](snd_pcm_sw_params_t**) { return -ENOMEM; },
@@ -310,44 +330,68 @@ const AlsaCalls kFakeAlsa = {
     .describeError = [](int) { return "no card"; },
 };
 
-TEST(SoundCardDriverThreads, PlaysAndHearsWithoutGaps) {
+bool Comes(const std::function<bool(FakeCard&)>& condition) {
+  for (int i = 0; i < 5000; ++i) {
+    if (WithCard(condition)) return true;
+    std::this_thread::sleep_for(1ms);
+  }
+  return false;
+}
+
+TEST(SoundCardDriverThreads, PlaysWithoutGapsAndHearsOnlyWhileSomebodyRecords) {
   FakeCard card;
   sCard = &card;
   Ramp ramp(std::make_unique<SoundCardDriver>("fake", kFakeAlsa));
   ASSERT_TRUE(AreSameStreams(ramp.Setup().output.streams, {PCMStreamFormat(48000, 2, 16)}));
-  ramp.PlayFor(400ms);
+  ramp.PlayWhile([&] {
+    EXPECT_TRUE(Comes([](FakeCard& its) { return its.output.moved > 10000; }));
+    EXPECT_FALSE(WithCard([](FakeCard& its) { return its.input.isOpen; })) << "nobody records";
+    ramp.Record(1);
+    EXPECT_TRUE(Comes([](FakeCard& its) { return its.input.moved > 10000; })) << "the input is not heard";
+    ramp.Record(0);
+    EXPECT_TRUE(Comes([](FakeCard& its) { return !its.input.isOpen; })) << "the input is still open";
+  });
   EXPECT_THAT(ramp.Pace(), kRealTime);
   ASSERT_EQ(card.played.size(), ramp.Frames() + FakeCard::kRoom) << "all of it, after the silence ahead";
   EXPECT_TRUE(IsRamp({card.played.begin() + FakeCard::kRoom, card.played.end()}, 1));
-  const auto start = std::ranges::find(ramp.Heard(), 1) - 2;
-  EXPECT_LE(start - ramp.Heard().begin(), 4096);
-  EXPECT_TRUE(IsRamp({start, ramp.Heard().end()}, 2));
+  const auto second = std::ranges::find(ramp.Heard(), 1);
+  const auto end = std::ranges::find(second, ramp.Heard().end(), 0);
+  ASSERT_GT(end - second, 10000);
+  EXPECT_TRUE(IsRamp({second - 2, end}, 2));
+  EXPECT_EQ(card.input.moved % FakeCard::kPiece, 0)
+      << "a sound server's library waits for ever when its server ends now";
 }
 
 TEST(SoundCardDriverThreads, GoesOnAfterUnderrunsAndWhileTheCardIsGone) {
-  FakeCard card;
-  sCard = &card;
-  Ramp ramp(std::make_unique<SoundCardDriver>("fake", kFakeAlsa));
-  testing::internal::CaptureStderr();
-  std::thread hand([&] {
-    std::this_thread::sleep_for(200ms);
-    WithCard([](FakeCard& its) { return its.runsDry = true; });
-    std::this_thread::sleep_for(200ms);
-    WithCard([](FakeCard& its) { return its.isThere = false; });
-    std::this_thread::sleep_for(500ms);
-    WithCard([](FakeCard& its) { return its.isThere = true; });
-  });
-  ramp.PlayFor(2000ms);
-  hand.join();
-  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("fake"));
-  EXPECT_EQ(card.opened, 2);
-  EXPECT_EQ(card.played.back(), static_cast<SInt16>(ramp.Frames() - 1)) << "nothing is heard after the return";
+  // What is left of a card that was pulled out, and of one whose sound server has ended.
+  for (const int error : {-ENODEV, -EPIPE}) {
+    SCOPED_TRACE(error);
+    FakeCard card;
+    sCard = &card;
+    Ramp ramp(std::make_unique<SoundCardDriver>("fake", kFakeAlsa));
+    ramp.Record(1);
+    testing::internal::CaptureStderr();
+    std::thread hand([&] {
+      std::this_thread::sleep_for(200ms);
+      WithCard([](FakeCard& its) { return its.runsDry = true; });
+      std::this_thread::sleep_for(200ms);
+      WithCard([&](FakeCard& its) { return its.GoAway(error); });
+      std::this_thread::sleep_for(500ms);
+      WithCard([](FakeCard& its) { return its.isThere = true; });
+    });
+    ramp.PlayFor(2200ms);
+    hand.join();
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("fake"));
+    EXPECT_EQ(card.opened, 2);
+    EXPECT_EQ(card.played.back(), static_cast<SInt16>(ramp.Frames() - 1)) << "nothing is heard after the return";
+    EXPECT_NE(ramp.Heard().back(), 0) << "nothing is recorded after the return";
 
-  const auto& times = ramp.SampleTimes();
-  EXPECT_THAT(ramp.Pace(), kRealTime);
-  const auto jump = std::ranges::adjacent_find(times, [](Float64 last, Float64 next) { return next != last + 512; });
-  ASSERT_NE(jump, times.end()) << "the lost time does not show";
-  EXPECT_GT(jump[1], jump[0] + 512);
+    const auto& times = ramp.SampleTimes();
+    EXPECT_THAT(ramp.Pace(), kRealTime);
+    const auto jump = std::ranges::adjacent_find(times, [](Float64 last, Float64 next) { return next != last + 512; });
+    ASSERT_NE(jump, times.end()) << "the lost time does not show";
+    EXPECT_GT(jump[1], jump[0] + 512);
+  }
 }
 
 TEST(SoundCardDriverThreads, CardWithoutAClockIsPlayedAtTheHostsPace) {
@@ -363,6 +407,7 @@ TEST(SoundCardDriverThreads, CardWithoutAClockIsPlayedAtTheHostsPace) {
   {
     Ramp ramp(MakeFor("alsa:recorder", said));
     ASSERT_EQ(said, "");
+    ramp.Record(1);
     ramp.PlayFor(500ms);
     EXPECT_THAT(ramp.Pace(), kRealTime);
     EXPECT_THAT(ramp.Heard(), testing::Each(0));

@@ -11,6 +11,7 @@ TEST(Recording, RecordersGetWhatTheyAskedFor) {
   };
   Recorder plain, phone(PCM(16000, PCM::kInt16, 1, true)), idle;
   for (Recorder* recorder : {&plain, &phone, &idle}) ASSERT_EQ(stage.node.AddIOClient(*recorder), 0);
+  EXPECT_FALSE(stage.device.IsRecorded());
   ASSERT_EQ(stage.Start(plain), 0);
   ASSERT_EQ(stage.Start(phone, true), 0);
   const size_t before = phone.size;
@@ -38,7 +39,9 @@ TEST(Recording, RecordersGetWhatTheyAskedFor) {
   stage.node.RemoveIOClient(plain);
   stage.node.RemoveAndReAddIOClient(idle);
   EXPECT_LE(idle.busID, bus + 2);
+  EXPECT_TRUE(stage.device.IsRecorded());
   stage.Stop(phone);
+  EXPECT_FALSE(stage.device.IsRecorded()) << "the microphone stays open";
   stage.node.RemoveIOClient(phone);
   stage.node.RemoveIOClient(idle);
 }

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "support/RealTime.h"
+#include "support/Sine.h"
 #include "support/Units.h"
 #include "units/framework/HvComponent.h"
 #include "units/io/AUGenericOutput.h"
@@ -156,6 +157,28 @@ TEST(ConverterUnit, ChangesTheSampleRate) {
   EXPECT_THAT(silent, ElementsAre(false, false, true));
 }
 
+TEST(ConverterUnit, KeepsATonePureAtAnotherSampleRate) {
+  constexpr double kFrequency = 3000;
+  constexpr AURenderCallback tone = [](void*, UInt32*, const AudioTimeStamp* time, UInt32, UInt32 frames,
+                                       AudioBufferList* data) {
+    const auto sine = ::Sine(frames + static_cast<size_t>(time->sampleTime), kFrequency / 16000, 0.5);
+    std::copy(sine.end() - frames, sine.end(), static_cast<Float32*>(data->buffers[0].data));
+    return OSStatus{0};
+  };
+  const Unit unit = OpenConverterUnit();
+  ASSERT_EQ(SetFormats(unit, Float(1, false, 16000), Float(1)), 0);
+  ASSERT_EQ(SetSource(unit, tone), 0);
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  std::vector<double> heard;
+  for (int i = 0; i < 20; ++i) {
+    ChannelSamples samples(1, 512);
+    const AudioTimeStamp time = SampleTime(i * 512);
+    ASSERT_EQ(AudioUnitRender(unit, nullptr, &time, 0, 512, &samples.Prepare()), 0);
+    if (i > 1) heard.insert(heard.end(), samples[0].begin(), samples[0].end());
+  }
+  EXPECT_GT(SignalToNoise(heard, kFrequency / 44100), 80);
+}
+
 void Count(void* count, AudioUnit, UInt32, UInt32, UInt32) { ++*static_cast<int*>(count); }
 
 TEST(ConverterUnit, KeepsItsSettings) {
@@ -221,6 +244,18 @@ TEST(ConverterUnit, ASourceMayChangeItsFormat) {
   AudioUnitRender(unit, nullptr, &time, 0, 64, &samples.Prepare());
   ASSERT_EQ(SetSource(unit, Numbers), 0);
   EXPECT_EQ(RenderAt(unit, 64, 64, samples.Prepare()), 0);
+}
+
+TEST(ConverterUnit, AsksAUnitForNoMoreThanThatGivesAtOnce) {
+  const Unit source = OpenConverterUnit(), unit = OpenConverterUnit();
+  ASSERT_EQ(SetFormats(source, Float(1), Float(1)), 0);
+  ASSERT_EQ(SetSource(source, Sine), 0);
+  ASSERT_EQ(SetFormats(unit, Float(1), Float(1, false, 16000)), 0);
+  ASSERT_EQ(unit.Set(kUnitProperty_Connection, AudioUnitConnection{source, 0, 0}, kUnitScope_Input), 0);
+  for (const Unit* one : {&source, &unit}) ASSERT_EQ(AudioUnitInitialize(*one), 0);
+  constexpr UInt32 kFrames = 1024;  // 2822 of the source's
+  ChannelSamples samples(1, kFrames);
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(RenderAt(unit, i * kFrames, kFrames, samples.Prepare()), 0);
 }
 
 TEST(ConverterUnit, CannotFeedItself) {

@@ -11,6 +11,7 @@
 #include "support/EchoEngine.h"
 #include "units/io/RIOServer.h"
 #include "units/io/RemoteIOProtocol.h"
+#include "units/players/FilePlayer.h"
 #include "utility/Status.h"
 
 namespace {
@@ -273,9 +274,12 @@ struct Host {
     UInt32 sides, state;
     bool operator==(const Report&) const = default;
   };
-  static OSStatus SetPlayState(SInt32, const void*, UInt32 sides, UInt32 state) {
-    const std::lock_guard lock(sLock);
-    sReports.push_back({sides, state});
+  static OSStatus SetPlayState(SInt32 process, const void*, UInt32 sides, UInt32 state) {
+    {
+      const std::lock_guard lock(sLock);
+      sReports.push_back({sides, state});
+    }
+    while (sThinksAbout == process) usleep(1000);
     return state == sForbidden ? 7 : 0;
   }
   static std::vector<Report> TakeReports() {
@@ -289,6 +293,7 @@ struct Host {
   static inline std::mutex sLock;
   static inline std::vector<Report> sReports;
   static inline std::atomic<UInt32> sForbidden = ~0u;
+  static inline std::atomic<SInt32> sThinksAbout = 0;
 };
 
 TEST_F(RemoteIOUnit, HostDecidesWhoPlaysAndHearsOfEveryEnd) {
@@ -314,6 +319,21 @@ TEST_F(RemoteIOUnit, HostDecidesWhoPlaysAndHearsOfEveryEnd) {
   EXPECT_TRUE(device.StepUntilReturned([&] { return Eventually(hasStopped); }));
 }
 
+TEST_F(RemoteIOUnit, OneWhoseHostThinksForLongHoldsUpNobodyElse) {
+  const Host host;
+  Peer slow("Application", "o"), other("Application", "o");
+  for (Peer* application : {&slow, &other}) EXPECT_EQ(Hear(*application), "0");
+  EXPECT_EQ(Ask(other, "stop"), "0");
+  Host::TakeReports();
+  Host::sThinksAbout = slow.ID();
+  slow.Tell("stop");
+  const auto isAsked = [] { return !Host::TakeReports().empty(); };
+  EXPECT_TRUE(device.StepUntilReturned([&] { return Eventually(isAsked); }));
+  EXPECT_EQ(Ask(other, "start"), "0");
+  Host::sThinksAbout = 0;
+  EXPECT_EQ(Hear(slow), "0");
+}
+
 TEST_F(RemoteIOUnit, InterruptionEndsWhatRunsAndOnlyThatGoesOn) {
   Peer running("Application", "o"), stopped("Application", "o");
   EXPECT_EQ(Hear(running), "0");
@@ -333,6 +353,60 @@ TEST_F(RemoteIOUnit, InterruptionEndsWhatRunsAndOnlyThatGoesOn) {
   EXPECT_TRUE(interrupt(running, kInterruption_End));
   EXPECT_FALSE(interrupt(running, kInterruption_Mute));
   EXPECT_TRUE(interrupt(running, kInterruption_Unmute));
+}
+
+/// The device runs on meanwhile, for longer than players read ahead, and at another sample rate than theirs.
+TEST_F(RemoteIOUnit, PlayersGoOnWhereTheyWereStopped) {
+  struct Run {
+    Float64 start = 0, end = 0;
+    bool isSilent = true;
+    std::atomic<UInt32> slices{0};
+
+    static OSStatus Listen(void* self, UInt32* flags, const AudioTimeStamp* time, UInt32, UInt32 frames,
+                           AudioBufferList*) {
+      if (!(*flags & kRenderAction_PostRender)) return 0;
+      Run& run = *static_cast<Run*>(self);
+      if (run.slices == 0) run.start = time->sampleTime;
+      run.end = time->sampleTime + frames;
+      run.isSilent = *flags & kRenderAction_OutputIsSilence;
+      ++run.slices;
+      return 0;
+    }
+  };
+  const auto call = [&](OSStatus (*function)(AudioUnit), AudioUnit unit) {
+    EXPECT_EQ(device.StepUntilReturned([&] { return function(unit); }), 0);
+  };
+  Application other("o");
+  other.step = 0;
+  call(AudioOutputUnitStart, other);
+  const NoiseFile file(30 * 44100);
+  for (const Float64 rate : {44100.0, 48000.0}) {
+    Run run;
+    const Unit player = OpenFilePlayer({file}, 2, rate, 2 * kFrames);
+    const Unit output = OpenBuiltInUnit(kComponentType_OutputUnit, kUnitSubtype_RemoteIO);
+    const auto format = player.Get<AudioStreamBasicDescription>(kUnitProperty_StreamFormat, kUnitScope_Output);
+    ASSERT_EQ(output.Set(kUnitProperty_StreamFormat, format, kUnitScope_Input), 0);
+    ASSERT_EQ(output.Set(kUnitProperty_Connection, AudioUnitConnection{player, 0, 0}, kUnitScope_Input), 0);
+    ASSERT_EQ(AudioUnitAddRenderNotify(player, Run::Listen, &run), 0);
+    ASSERT_EQ(
+        player.Set(kUnitProperty_FileRegion,
+                   ScheduledAudioFileRegion{.timeStamp = SampleTime(0), .file = file, .framesToPlay = UINT32_MAX}),
+        0);
+    ASSERT_EQ(player.Set(kUnitProperty_StartTime, SampleTime(-1)), 0);
+    ASSERT_EQ(player.Set<UInt32>(kUnitProperty_FramesReadAhead, 0), 0);
+    std::optional<Float64> end;
+    for (const UInt32 cyclesOfPause : {3, 60, 0}) {
+      run.slices = 0;
+      call(AudioOutputUnitStart, output);
+      EXPECT_TRUE(Eventually([&] { return device.Step() && run.slices >= 2; }));
+      call(AudioOutputUnitStop, output);
+      EXPECT_EQ(run.start, end.value_or(run.start)) << rate;
+      EXPECT_FALSE(run.isSilent) << rate;
+      end = run.end;
+      device.Step(cyclesOfPause);
+    }
+  }
+  call(AudioOutputUnitStop, other);
 }
 
 TEST_F(RemoteIOUnit, CallbackMayStopItsUnitButNotSetItUp) {

@@ -58,6 +58,7 @@ OSStatus VoiceDownlink::InputProc(AudioConverterRef, UInt32* ioPackets, AudioBuf
 }
 
 VoiceMix::Voice VoiceDownlink::Fetch(UInt32 frames) {
+  const bool isSilent = IsBeginning() && mClient.preparesOutput;  // an application is asked from the next cycle on
   if (mConverter) {
     AudioBufferList list{1, {{1, static_cast<UInt32>(frames * sizeof(Float32)), mVoice.data()}}};
     UInt32 converted = frames;
@@ -66,5 +67,5 @@ VoiceMix::Voice VoiceDownlink::Fetch(UInt32 frames) {
   } else {
     std::copy_n(static_cast<const Float32*>(Pull(frames).buffers[0].data), frames, mVoice.data());
   }
-  return {mVoice.data(), mVolume * mOutputGain, mOthersGain};
+  return {mVoice.data(), isSilent ? 0 : mVolume * mOutputGain, mOthersGain};
 }

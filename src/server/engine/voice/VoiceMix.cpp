@@ -89,7 +89,7 @@ void VoiceMix::Apply(const Voice* voice, AudioBufferList& mix, const HvStreamBas
                         : type == HvStreamBasicDescription::kFixed824 ? 0x1p24f
                                                                       : 1;
   const bool isHeard = voice && !mIsEnding;
-  MoveFade(mixFormat.sampleRate, isHeard && mVoiceGain != 0);
+  MoveFade(mixFormat.sampleRate, isHeard);
   const Float32 loudest = isHeard && !mIsMuted ? voice->gain : 0;
   const Float32 othersEnd = isHeard && mDucksOthers ? voice->othersGain : 1;
   const auto step = static_cast<Float32>(1 / (kGlideSeconds * mixFormat.sampleRate));

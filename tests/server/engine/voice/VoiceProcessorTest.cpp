@@ -110,9 +110,9 @@ TEST(VoiceUplink, ComesInPacketsForWhoeverWantsThem) {
   VoiceProcessorManager::Register();
   TestDevice::Default();  // so that nobody looks for a sound card
   TestDevice device("Packets");
+  device.SetSampleRate(16000);  // before the node is there, which adapts to changes on a thread of its own
   AQMEDevice node(device.ID());
   const EchoEngine engine;
-  device.SetSampleRate(16000);
   PacketRecorder phone;
   ASSERT_EQ(node.AddIOClient(phone), 0);
   ASSERT_EQ(device.StepUntilReturned([&] { return node.AddRunningClient(phone, false); }), 0);
@@ -211,7 +211,10 @@ TEST(VoiceDownlink, ComesAndGoesWithoutAClick) {
     VoiceNode stage;
     Player music(tone(200, rate), PCM(rate, PCM::kInt16, 2, true)), voice(tone(300, 44100));
     voice.flags = kTopology_VoiceProcessing;
-    voice.preparesOutput = rate == 48000;  // as applications do
+    voice.preparesOutput = rate == 48000;  // as applications do, which have no sound in their first cycle
+    voice.onCycle = [&](UInt32) {
+      voice.result = voice.preparesOutput && !voice.wasServiced ? UInt32{kDequeue_NoData} : 0;
+    };
     ASSERT_EQ(stage.node.AddIOClient(music), 0);
     ASSERT_EQ(stage.Start(music), 0);
     stage.device.Step(20);
@@ -229,7 +232,9 @@ TEST(VoiceDownlink, ComesAndGoesWithoutAClick) {
         {"beside", [&] { stage.Set(voice, kQueueParameter_Ducking, 0); }, kBoth - 3000, kBoth + 2000},
         {"in front", [&] { stage.Set(voice, kQueueParameter_Ducking, 0.75f); }, kCall - 1000, kCall},
         {"faded", [&] { stage.Set(voice, kQueueParameter_FadeVolume, 0); }, kBehind - 20, kBehind + 20},
-        {"back", [&] { stage.Set(voice, kQueueParameter_FadeVolume, 1); }, kCall - 1000, kCall},
+        {"on its way back",
+         [&] { stage.Set(voice, kQueueParameter_FadeRampTime, 0.5f), stage.Set(voice, kQueueParameter_FadeVolume, 1); },
+         kBehind + 2000, kBehind + 4500},
         {"stopped", [&] { stage.Stop(voice, true); }, kMusic - 50, kMusic + 50},
         {"started anew", [&] { stage.Start(voice); }, kCall - 1000, kCall},
         {"stopped and removed", [&] { stage.Stop(voice, true), stage.node.RemoveIOClient(voice); }, kMusic - 50,
