@@ -20,7 +20,9 @@ SONORIX_EXPORT OSStatus AQOfflineMixerConnectAudioQueue(AQOfflineMixerRef mixer,
 SONORIX_EXPORT OSStatus AQOfflineMixerDisconnectAudioQueue(AQOfflineMixerRef mixer, AudioQueueRef queue);
 
 /* Calls the output callbacks of buffers that have ended before it returns. In: the room in the buffers. Out: what was
-   written there. Only the first two pointers are needed. The end is reached when no queue has more to give. */
+   written there. Only the first two pointers are needed. The end is reached when every connected queue was started and
+   has played out: stop a queue, not immediately, after its last buffer. Until then no packets mean that one waits for
+   its next buffer. */
 SONORIX_EXPORT OSStatus AQOfflineMixerRender(AQOfflineMixerRef mixer, UInt32 packets, UInt32* outPackets,
                                              AudioBufferList* buffers,
                                              AudioStreamPacketDescription* outPacketDescriptions, UInt8* outIsAtEnd);

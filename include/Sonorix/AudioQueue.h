@@ -7,7 +7,10 @@
 
    Callbacks come on the run loop that the queue was made with, while it runs in the given mode, or else on a thread of
    the library's own: one for all queues, so that a callback that waits holds up the others. They may call all functions
-   of their queue. Disposal callbacks come on the run loop of the thread that asked for them. */
+   of their queue. Disposal callbacks come on the run loop of the thread that asked for them.
+
+   When the media server ends, so do its queues: their listeners of kQueueProperty_IsRunning are called, and all
+   functions give kQueueError_Gone. */
 
 #include <Sonorix/SonorixBase.h>
 
@@ -101,9 +104,9 @@ enum {
   kQueueParameter_VolumeRampTime = 4, /* seconds that a change of the volume takes */
   kQueueParameter_FadeVolume = 5,     /* of the system */
   kQueueParameter_FadeRampTime = 6,
-  kQueueParameter_EqualizerPreset = 7,
-  kQueueParameter_Ducking = 8, /* 0 to 1: how far the others step back */
-  kQueueParameter_Volume3 = 9, /* two more volumes for frameworks between the application and the queue */
+  kQueueParameter_EqualizerPreset = 7, /* the number of a factory preset of LyrraEQ; 0 is none */
+  kQueueParameter_Ducking = 8,         /* 0 to 1: how far the others step back */
+  kQueueParameter_Volume3 = 9,         /* two more volumes for frameworks between the application and the queue */
   kQueueParameter_Volume3RampTime = 10,
   kQueueParameter_Volume4 = 11,
   kQueueParameter_Volume4RampTime = 12,
@@ -146,7 +149,8 @@ enum {
   kQueueError_SampleRateMismatch = 0x21737263  /* '!src' */
 };
 
-/* The queue hands a buffer back that has been played. */
+/* The queue hands a buffer back that it needs no more: linear PCM when it has been played, other formats as soon as
+   they are decoded, a second or more before they are heard. What is left to hear follows from the queue's time. */
 typedef void (*AudioQueueOutputCallback)(void* userData, AudioQueueRef queue, AudioQueueBufferRef buffer);
 /* The queue hands a recorded buffer over. The packet descriptions are null for linear PCM. */
 typedef void (*AudioQueueInputCallback)(void* userData, AudioQueueRef queue, AudioQueueBufferRef buffer,
@@ -160,7 +164,7 @@ SONORIX_BEGIN
 
 /* Without a run loop the callbacks come on a thread of the library's own; a null mode is the common ones. Without a
    media server the call gives kGenericError_NoMediaServer; see there. A recording format may have fields of 0 for the
-   library to fill in. */
+   library to fill in; a mono recording is the left channel. */
 SONORIX_EXPORT OSStatus AudioQueueNewOutput(const AudioStreamBasicDescription* format,
                                             AudioQueueOutputCallback callback, void* userData, QLRunLoopRef runLoop,
                                             QLStringRef runLoopMode, UInt32 flags, AudioQueueRef* outQueue);
@@ -168,7 +172,8 @@ SONORIX_EXPORT OSStatus AudioQueueNewInput(const AudioStreamBasicDescription* fo
                                            void* userData, QLRunLoopRef runLoop, QLStringRef runLoopMode, UInt32 flags,
                                            AudioQueueRef* outQueue);
 /* Frees the queue's buffers, too. Unless it is to end immediately it plays out what is enqueued. No callback begins any
-   more, but one that runs on another thread is not waited for. */
+   more, and one that runs on another thread is waited for, so that the application may free what it uses; but not for
+   long, as it may want a lock that the caller holds. */
 SONORIX_EXPORT OSStatus AudioQueueDispose(AudioQueueRef queue, UInt8 immediate);
 /* The callback comes once, when the queue has ended. Ask before disposing of it. */
 SONORIX_EXPORT OSStatus AudioQueueRequestDisposalNotification(AudioQueueRef queue, AudioQueueDisposalCallback callback,
@@ -189,7 +194,8 @@ SONORIX_EXPORT OSStatus AudioQueueAllocateBufferWithPacketDescriptionsWithMemory
 /* kQueueError_BufferEnqueued, and the buffer stays, while the queue has it. */
 SONORIX_EXPORT OSStatus AudioQueueFreeBuffer(AudioQueueRef queue, AudioQueueBufferRef buffer);
 
-/* Set the buffer's byteSize before; for recording no descriptions are given. */
+/* Set the buffer's byteSize before; for recording no descriptions are given. A running queue that has no more buffers
+   is silent, and plays the next one as soon as it comes. Its time goes on meanwhile. */
 SONORIX_EXPORT OSStatus AudioQueueEnqueueBuffer(AudioQueueRef queue, AudioQueueBufferRef buffer,
                                                 UInt32 descriptionCount,
                                                 const AudioStreamPacketDescription* descriptions);
@@ -216,7 +222,8 @@ SONORIX_EXPORT OSStatus AudioQueuePause(AudioQueueRef queue);
 SONORIX_EXPORT OSStatus AudioQueueFlush(AudioQueueRef queue);
 /* Hands all buffers back, as an immediate stop does, and plays on with what comes. Callbacks come during the call and
    cannot enqueue: kQueueError_EnqueueDuringReset. To play from another place, fill and enqueue the buffers when it has
-   returned. The queue's time goes on. */
+   returned, under a lock that the callback takes, too: the first one may come back before the last one is filled. The
+   queue's time goes on. */
 SONORIX_EXPORT OSStatus AudioQueueReset(AudioQueueRef queue);
 
 SONORIX_EXPORT OSStatus AudioQueueGetParameter(AudioQueueRef queue, UInt32 parameterID, Float32* outValue);

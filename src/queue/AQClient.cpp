@@ -23,7 +23,8 @@ GenericRunLoopThread* NewThread() {
 AQClient::AQClient(std::shared_ptr<RunLoop> loop, std::string_view mode)
     : mThread(loop ? nullptr : NewThread()),
       mLoop(loop ? std::move(loop) : mThread->StartRunLoop()),
-      mMode(mThread ? RunLoop::kCommonModes : mode) {
+      mMode(mThread ? RunLoop::kCommonModes : mode),
+      mCallSource(std::make_shared<SignalledSource>([this] { MakeCalls(); })) {
   const OSStatus status = CreateMachPort(kQueueLimit);
   if (status != kNoError) {
     if (mThread) mThread->StopRunLoop();
@@ -32,15 +33,35 @@ AQClient::AQClient(std::shared_ptr<RunLoop> loop, std::string_view mode)
   const auto& source = GetMIGSource(GetMachPort(), kAudioQueueCallbacks);
   mLoop->Add(source, mMode);
   mLoop->Add(source, kCallbackMode);
+  mLoop->Add(mCallSource, mMode);
 }
 
 AQClient::~AQClient() {
+  mCallSource->Invalidate();
   StopServing();
   if (mThread) mThread->StopRunLoop();
 }
 
 bool AQClient::Matches(const std::shared_ptr<RunLoop>& loop, std::string_view mode) const {
   return loop ? !mThread && loop == mLoop && mode == mMode : mThread != nullptr;
+}
+
+void AQClient::CallSoon(std::function<void()> function) {
+  {
+    const std::lock_guard lock(mCallsLock);
+    mCalls.push_back(std::move(function));
+  }
+  mCallSource->Signal();
+}
+
+/// A call may end the receiver.
+void AQClient::MakeCalls() {
+  std::vector<std::function<void()>> calls;
+  {
+    const std::lock_guard lock(mCallsLock);
+    calls.swap(mCalls);
+  }
+  for (const auto& call : calls) call();
 }
 
 bool AQClient::ServeCallback() {

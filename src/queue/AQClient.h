@@ -3,6 +3,7 @@
 #include <string>
 
 #include "platform/runloop/RunLoop.h"
+#include "platform/runloop/RunLoopSource.h"
 #include "utility/ipc/XMachPort.h"
 
 class GenericRunLoopThread;
@@ -19,9 +20,16 @@ class AQClient : public XBasicMIGServer {
   bool IsOnItsThread() const { return RunLoop::Current() == mLoop; }
   /// On its thread: serves what has come, but nothing else that waits for the run loop. False when nothing came.
   bool ServeCallback();
+  /// Calls the function on its thread.
+  void CallSoon(std::function<void()> function);
 
  private:
+  void MakeCalls();
+
   GenericRunLoopThread* const mThread;  // null on the application's loop; deletes itself
   const std::shared_ptr<RunLoop> mLoop;
   const std::string mMode;
+  const std::shared_ptr<SignalledSource> mCallSource;
+  std::mutex mCallsLock;
+  std::vector<std::function<void()>> mCalls;
 };

@@ -20,12 +20,12 @@ SInt32 AQClientMgr::Server::Introduce(const MessageTarget& server) {
   return out.processID;
 }
 
-void AQClientMgr::Server::ServerPortDied(SInt32 processID) {
+void AQClientMgr::ServerDied(SInt32 processID) {
   const auto isItsQueue = [=](const auto& queue) { return queue->ServerProcessID() == processID; };
-  mManager.LetGoOf(isItsQueue);
-  const HvMutex::Locker lock(mManager.mLock);
-  for (const auto& queue : mManager.mQueues) {
-    if (isItsQueue(queue)) queue->Invalidate();
+  LetGoOf(isItsQueue);
+  const HvMutex::Locker lock(mLock);
+  for (const auto& queue : mQueues) {
+    if (isItsQueue(queue)) queue->ServerDied();
   }
 }
 

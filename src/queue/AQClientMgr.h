@@ -18,6 +18,9 @@ class AQClientMgr {
   /// The receiver for that run loop and mode, which is made when no queue uses one. Throws when that fails.
   std::shared_ptr<AQClient> FindClient(const std::shared_ptr<RunLoop>& loop, std::string_view mode);
 
+  /// All queues that the process served have ended.
+  void ServerDied(SInt32 processID);
+
   void AddQueue(std::shared_ptr<ClientAudioQueue> queue);
   /// Null for a queue that is disposed.
   std::shared_ptr<ClientAudioQueue> FindQueue(AudioQueueRef ref) const;
@@ -39,7 +42,7 @@ class AQClientMgr {
 
    private:
     SInt32 Introduce(const MessageTarget& server) override;
-    void ServerPortDied(SInt32 processID) override;
+    void ServerPortDied(SInt32 processID) override { mManager.ServerDied(processID); }
 
     AQClientMgr& mManager;
   };

@@ -114,6 +114,7 @@ OSStatus AudioQueueDispose(AudioQueueRef ref, UInt8 immediate) {
     }
     const OSStatus status = queue->Send<DisposeQueue>("AudioQueueDispose", {.immediate = immediate != 0});
     if (status != kNoError) letGo();
+    queue->AwaitCallbacks();
     return status;
   });
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/threads/HostClock.h"
 #include "queue/AQClientMgr.h"
 #include "queue/protocol/QueueBufferBlock.h"
 #include "realtime/RemovedListeners.h"
@@ -16,10 +17,27 @@ void ClientAudioQueue::Invalidate() {
   if (!mIsGone.exchange(true)) ExpectNoBuffers();
 }
 
+void ClientAudioQueue::ServerDied() {
+  Invalidate();
+  mClient->CallSoon([weak = weak_from_this()] {
+    if (const auto queue = weak.lock()) queue->PropertyChanged(kQueueProperty_IsRunning);
+  });
+}
+
 void ClientAudioQueue::EndCallbacks() {
-  mIsDisposed = true;
+  mBufferCallbacks.Remove();
+  (void)RemoveAllListeners();
   ExpectNoBuffers();
-  AwaitCalls(mListeners.Remove([](const PropertyListener&) { return true; }));
+}
+
+void ClientAudioQueue::AwaitCallbacks() {
+  constexpr UInt64 kPatience = 100'000'000;  // ns
+  mBufferCallbacks.AwaitOthers(HostTimeAfter(kPatience));
+  RemoveAllListeners().AwaitCalls(kPatience);  // among them are those that are still in a call
+}
+
+RemovedListeners ClientAudioQueue::RemoveAllListeners() {
+  return mListeners.Remove([](const PropertyListener&) { return true; });
 }
 
 void ClientAudioQueue::ExpectNoBuffers() {
@@ -136,7 +154,8 @@ void ClientAudioQueue::ServicePendingCallbacks() {
 
 template <class Call>
 void ClientAudioQueue::HandBack(Call&& call) {
-  if (mIsDisposed) return;
+  const ListenerCalls::Call inCallback(mBufferCallbacks);
+  if (!inCallback.MayBegin()) return;
   const ThreadID outer = mInCallback.exchange(CurrentThread());
   call();
   BufferCameBack();

@@ -13,7 +13,8 @@
 
 /// An application's end of a queue in the server.
 class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQueue>,
-                               public AQClientCallbackMessageReader::Handler {
+                               public AQClientCallbackMessageReader::Handler,
+                               public std::enable_shared_from_this<ClientAudioQueue> {
  public:
   /// One of the procedures.
   struct Callback {
@@ -40,11 +41,14 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
     return CheckRPCTimeout(SendRequest<Message>(server, in, arguments...), function, server.processID);
   }
 
-  /// The server has gone, and all that it had of this queue.
-  void Invalidate();
+  /// The server has gone, and all that it had of this queue. Its listeners will hear that it does not run any more.
+  void ServerDied();
   bool IsGone() const { return mIsGone; }
   /// The application has let go of the queue: it is not called any more.
   void EndCallbacks();
+  /// Then it may free what its callbacks use. Returns when no other thread is in one; or soon, as that one may want a
+  /// lock of the caller's.
+  void AwaitCallbacks();
 
   // Buffers. The request has the capacities, and handles of the caller's own memory, if it is to be used.
   OSStatus AllocateBuffer(const AudioQueueIPC::AllocateBuffer::In& request, AudioQueueBufferRef& outBuffer);
@@ -89,6 +93,7 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   };
 
   MessageTarget FindServer();
+  void Invalidate();
   Buffer* FindBuffer(UInt32 id) const;
   template <class Call>
   void HandBack(Call&& call);
@@ -97,13 +102,14 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   void ServicePendingCallbacks();
   bool HasListener(UInt32 propertyID) const;
   RemovedListeners TakeOff(const PropertyListener& listener);
+  RemovedListeners RemoveAllListeners();
 
   const std::shared_ptr<AQClient> mClient;
   const UInt32 mQueueID;
   const SInt32 mServerProcessID;
   const Callback mCallback;
   std::atomic<bool> mIsGone{false};
-  std::atomic<bool> mIsDisposed{false};
+  ListenerCalls mBufferCallbacks;
   std::atomic<ThreadID> mInCallback{0};  // the thread that calls the application
 
   HvMutex mListenerCalls{"ClientAudioQueue.mListenerCalls"};  // to the server, one after the other

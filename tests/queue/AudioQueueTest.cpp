@@ -156,6 +156,42 @@ TEST_P(AudioQueue, CallbackMayDisposeOfItsQueue) {
   EXPECT_EQ(queue.returned, 1);  // the other buffer ended with the queue
 }
 
+TEST_P(AudioQueue, ApplicationMayFreeWhatItsCallbacksUseAfterTheDisposal) {
+  struct Callee {
+    std::atomic<bool> isCalled = false, hasReturned = false;
+
+    /// Lasts a little longer than the queue.
+    void Call(AudioQueueRef ref) {
+      const auto queue = AQClientMgr::Get().FindQueue(ref);
+      isCalled = true;
+      AudioQueueIPC::GetParameter::Out answer;
+      while (queue->Send<AudioQueueIPC::GetParameter>("", {.parameter = kQueueParameter_Volume}, answer) == 0) {
+      }
+      usleep(2000);
+      hasReturned = true;
+    }
+    static void Played(void* self, AudioQueueRef ref, AudioQueueBufferRef) { static_cast<Callee*>(self)->Call(ref); }
+    static void Changed(void* self, AudioQueueRef ref, UInt32) { static_cast<Callee*>(self)->Call(ref); }
+  };
+  for (const bool isListener : {false, true}) {
+    Callee callee;
+    AudioQueueRef queue;
+    ASSERT_EQ(AudioQueueNewOutput(&kFormat, isListener ? Ignore : Callee::Played, &callee, nullptr, nullptr, 0, &queue),
+              0);
+    if (isListener) {
+      ASSERT_EQ(AudioQueueAddPropertyListener(queue, kQueueProperty_IsRunning, Callee::Changed, &callee), 0);
+    }
+    AudioQueueBufferRef buffer;
+    ASSERT_EQ(AudioQueueAllocateBuffer(queue, 4000, &buffer), 0);
+    buffer->byteSize = buffer->capacity;
+    ASSERT_EQ(AudioQueueEnqueueBuffer(queue, buffer, 0, nullptr), 0);
+    ASSERT_EQ(AudioQueueStart(queue, nullptr), 0);
+    while (!callee.isCalled) usleep(10);
+    EXPECT_EQ(AudioQueueDispose(queue, true), 0);
+    EXPECT_TRUE(callee.hasReturned) << isListener;
+  }
+}
+
 TEST_P(AudioQueue, BufferFreedBeforeItsCallbackHoldsNobodyUp) {
   TestQueue queue;
   const AudioQueueBufferRef first = queue.NewBuffer(), second = queue.NewBuffer();
@@ -263,6 +299,38 @@ TEST_P(AudioQueue, ChangesReachListenersThatAreStillThere) {
   for (int i = 0; i < 5000 && listeners[2].calls == 1; ++i) usleep(1000);
   EXPECT_EQ(listeners[0].calls, 1);
   EXPECT_EQ(listeners[2].calls, 2);
+}
+
+/// On the thread of the queue's callbacks.
+TEST_P(AudioQueue, ListenersHearOfTheServersEnd) {
+  struct Listener {
+    std::atomic<int> calls = 0;
+    std::atomic<OSStatus> status = 0;
+    std::atomic<std::thread::id> thread{};
+
+    static void Heard(void* self, AudioQueueRef queue, UInt32 propertyID) {
+      auto& listener = *static_cast<Listener*>(self);
+      UInt32 isRunning = 0, size = sizeof isRunning;
+      listener.status = AudioQueueGetProperty(queue, propertyID, &isRunning, &size);
+      listener.thread = std::this_thread::get_id();
+      ++listener.calls;
+    }
+  } listeners[2];
+  const TestQueue queues[] = {TestQueue(), TestQueue(false, QLRunLoopGetCurrent())};
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(AudioQueueAddPropertyListener(queues[i].ref, kQueueProperty_IsRunning, Listener::Heard, &listeners[i]),
+              0);
+  }
+  GetParam() ? AudioQueueServerTeardown() : mServer->Kill();
+  for (int i = 0; i < 500 && (listeners[0].calls == 0 || listeners[1].calls == 0); ++i) {
+    QLRunLoopRunInMode(nullptr, 0.01, false);
+  }
+  for (const Listener& listener : listeners) {
+    EXPECT_EQ(listener.calls, 1);
+    EXPECT_EQ(listener.status, kQueueError_Gone);
+  }
+  EXPECT_NE(listeners[0].thread.load(), std::this_thread::get_id());
+  EXPECT_EQ(listeners[1].thread.load(), std::this_thread::get_id());
 }
 
 TEST_P(AudioQueue, PropertiesThatAreObjectsTravelAsTheirValues) {

@@ -95,7 +95,8 @@ OSStatus AQMEDevice::AccessProcessorProperty(AQIONodeClient& client, EProcessorI
 
 OSStatus AQMEDevice::ResetProcessors(AQIONodeClient& client) {
   const HvMutex::Locker lock(Mutex());
-  return ChannelOf(client) ? OSStatus{kNoError} : OSStatus{kQueueError_NoParameterTarget};
+  MixerChannel* const channel = ChannelOf(client);
+  return channel ? channel->ResetProcessors() : OSStatus{kQueueError_NoParameterTarget};
 }
 
 OSStatus AQMEDevice::GetTimeCompressionRange(AQIONodeClient& client, AudioValueRange& outRange) {

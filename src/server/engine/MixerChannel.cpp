@@ -45,11 +45,8 @@ OSStatus MixerChannel::SetParameter(UInt32 id, Float32 value) {
   switch (id) {
     case kQueueParameter_PlayRate:
       return SetPlaybackRate(value);
-    case kQueueParameter_EqualizerPreset: {
-      const OSStatus status = SetEQPreset(SaturateTo<SInt32>(value));
-      mDevice.EvaluateGraphForOptimizations();
-      return status;
-    }
+    case kQueueParameter_EqualizerPreset:
+      return SetEQPreset(SaturateTo<SInt32>(value));
     case kQueueParameter_Ducking:
       return SetDuckingAmount(value);
     case kQueueParameter_Pan:
@@ -179,7 +176,7 @@ bool MixerChannel::AllowsFastPath(HvStreamBasicDescription::CommonPCMFormat mast
   // A time-pitch unit holds sound that would be lost.
   if (mTimePitch.IsOpen()) return false;
   // The equaliser gives the device's own samples only when it gets them, and they are no floats.
-  return !(mEQ.IsOpen() && HasEQEffect() && (mEQConverter.IsOpen() || master == HvStreamBasicDescription::kFloat32));
+  return !(mEQ.IsOpen() && (mEQConverter.IsOpen() || master == HvStreamBasicDescription::kFloat32));
 }
 
 bool MixerChannel::IsSteady() {
@@ -190,7 +187,8 @@ bool MixerChannel::IsSteady() {
 }
 
 bool MixerChannel::RenderDirectly(const AudioTimeStamp& time, UInt32 frames, AudioBufferList& data) {
-  if (mEQDirectRender.client && HasEQEffect()) {
+  // Also without a filter: it hears what passes, and glides from there to the next one.
+  if (mEQDirectRender.client) {
     return mEQDirectRender.procedure(mEQDirectRender.client, &time, &data, frames) == kNoError;
   }
   return Render(time, frames, data, true);

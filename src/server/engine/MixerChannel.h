@@ -52,6 +52,8 @@ class MixerChannel {
   OSStatus RebuildMixerChannelChain(EProcessorID changed = 0);
   void Initialize();
   void Reset();
+  /// Has the processors forget the sound that they hold, also while the channel plays.
+  OSStatus ResetProcessors();
 
   /// What the mixer gets.
   HvStreamBasicDescription OutputFormat() const { return mLast ? mLast->OutputFormat() : mClient.ioFormat; }
@@ -115,7 +117,6 @@ class MixerChannel {
   std::atomic<Float32> mPan{0};
   std::atomic<Float32> mPlaybackRate{1};
   std::atomic<SInt32> mEQPreset{0};
-  UInt32 mTimePitchAlgorithm = 0;
   Float32 mAppliedGain = 1;  // the mixer input's volume
   UInt32 mGlideFrames = 0;   // that the mixer has still to sound
 

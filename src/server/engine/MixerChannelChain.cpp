@@ -15,6 +15,19 @@ constexpr SInt32 kEQPreset_Flat = 8;
 
 constexpr const char* kIndent = "             ";
 
+/// The subtype of the unit that works like that, or 0.
+OSType TimePitchUnit(UInt32 algorithm) {
+  switch (algorithm) {
+    case 0:
+    case kTimePitchAlgorithm_LowQuality:
+      return kUnitSubtype_SimpleTime;
+    case kTimePitchAlgorithm_TimeDomain:
+      return kUnitSubtype_OverlapAddTime;
+    default:
+      return 0;
+  }
+}
+
 }  // namespace
 
 bool MixerChannel::HasEQEffect() const { return mEQPreset != kEQPreset_Disabled && mEQPreset != kEQPreset_Flat; }
@@ -56,13 +69,10 @@ OSStatus MixerChannel::OpenProcessor(EProcessorID processor) {
     if (status == kNoError) mEQ.Get(kUnitProperty_SpecialRenderCallback, kUnitScope_Global, 0, mEQDirectRender);
     mEQPreset = kEQPreset_Disabled;
   } else {
-    const UInt32 algorithm = mTimePitchAlgorithm;
-    if (algorithm != 0 && algorithm != kTimePitchAlgorithm_LowQuality && algorithm != kTimePitchAlgorithm_TimeDomain) {
-      return kQueueError_ProcessorNotSupported;
+    status = mTimePitch.Open(kComponentType_FormatConverterUnit, TimePitchUnit(mClient.timePitchAlgorithm));
+    if (status == kNoError) {
+      mTimePitch.Set(kUnitProperty_Bypass, kUnitScope_Global, 0, UInt32{mClient.bypassesTimePitch});
     }
-    const bool isTimeDomain = algorithm == kTimePitchAlgorithm_TimeDomain;
-    status = mTimePitch.Open(kComponentType_FormatConverterUnit,
-                             isTimeDomain ? kUnitSubtype_OverlapAddTime : kUnitSubtype_SimpleTime);
     mPlaybackRate = 1;
   }
   if (status != kNoError) {
@@ -77,15 +87,16 @@ OSStatus MixerChannel::AccessProcessorProperty(EProcessorID processor, UInt32 pr
   if (!unit) return kQueueError_ProcessorNotSupported;
   if (!unit->IsOpen()) return kQueueError_NoProcessor;
   if (processor == kProcessor_TimePitch && propertyID == kQueueProperty_TimePitchAlgorithm) {
-    if (!ioData || ioSize < sizeof mTimePitchAlgorithm) return kParameterError;
-    ioSize = sizeof mTimePitchAlgorithm;
+    UInt32 algorithm = mClient.timePitchAlgorithm;
+    if (!ioData || ioSize < sizeof algorithm) return kParameterError;
+    ioSize = sizeof algorithm;
     if (!set) {
-      std::memcpy(ioData, &mTimePitchAlgorithm, sizeof mTimePitchAlgorithm);
+      std::memcpy(ioData, &algorithm, sizeof algorithm);
       return kNoError;
     }
-    UInt32 algorithm;
     std::memcpy(&algorithm, ioData, sizeof algorithm);
-    if (std::exchange(mTimePitchAlgorithm, algorithm) != algorithm) EnableProcessor(processor, false);
+    if (TimePitchUnit(algorithm) == 0) return kQueueError_ProcessorNotSupported;
+    if (std::exchange(mClient.timePitchAlgorithm, algorithm) != algorithm) EnableProcessor(processor, false);
     return EnableProcessor(processor, true);
   }
   if (!set) return AudioUnitGetProperty(unit->Get(), propertyID, kUnitScope_Global, 0, ioData, &ioSize);
@@ -191,6 +202,11 @@ void MixerChannel::Initialize() {
 void MixerChannel::Reset() {
   for (const XAudioUnit* unit : {&mEQConverter, &mEQ, &mTimePitchConverter, &mTimePitch}) unit->Reset();
   UpdateLatency();
+}
+
+OSStatus MixerChannel::ResetProcessors() {
+  if (!mLast) return kNoError;
+  return mGraph.ChangeChannel(*this, [this] { Reset(); });
 }
 
 void MixerChannel::UpdateLatency() {

@@ -16,6 +16,20 @@ void SetMixMatrix(const XAUMixer& mixer, UInt32 bus, const HvMixMap& map) {
                        static_cast<UInt32>(map.levels.size() * sizeof(Float32)));
 }
 
+/// The order in which sound files have so many channels; 0 when there is no usual one.
+UInt32 UsualLayout(UInt32 channels) {
+  constexpr UInt32 kLayouts[] = {0,                         // none
+                                 kChannelLayoutTag_Mono,    // C
+                                 kChannelLayoutTag_Stereo,  // L R
+                                 0x710003,                  // L R C
+                                 0x840004,                  // L R Ls Rs
+                                 0x750005,                  // L R C Ls Rs
+                                 0x790006,                  // L R C LFE Ls Rs
+                                 0x7D0007,                  // L R C LFE Ls Rs Cs
+                                 0x800008};                 // L R C LFE Ls Rs Rls Rrs
+  return channels < std::size(kLayouts) ? kLayouts[channels] : 0;
+}
+
 }  // namespace
 
 SubmixGraph::SubmixGraph(AQMEDevice& device, const SubmixKey& key) : mDevice(device), mKey(key) {
@@ -62,8 +76,7 @@ OSStatus SubmixGraph::FeedMixer(MixerChannel& channel) {
 void SubmixGraph::SetInputLayout(const MixerChannel& channel) const {
   const UInt32 channels = channel.Client().ioFormat.channelsPerFrame;
   HvAudioChannelLayout layout = channel.Client().GetChannelLayout();
-  if (layout.NumberChannels() == 0 && channels <= 2)
-    layout.SetWithTag(channels == 2 ? kChannelLayoutTag_Stereo : kChannelLayoutTag_Mono);
+  if (layout.NumberChannels() == 0) layout.SetWithTag(UsualLayout(channels));
   if (layout.NumberChannels() != 0) {
     mMixer.SetChannelLayout(kUnitScope_Input, channel.Bus(), layout);
     return;
@@ -109,7 +122,6 @@ OSStatus SubmixGraph::ConnectToMaster() {
     OSStatus status = mConverter.Connect(0, mMixer);
     if (status == kNoError) status = mConverter.SetFormat(kUnitScope_Output, 0, converted);
     if (status != kNoError) return status;
-    mConverter.Set(kUnitProperty_RenderQuality, kUnitScope_Global, 0, UInt32{kSampleRateQuality_Highest});
     if (const OSStatus error = mConverter.Initialize(frames)) return error;
     frames = SaturateTo<UInt32>(frames * mKey.sampleRate / master.sampleRate) + kSubmixSpareFrames;
   }

@@ -1,6 +1,7 @@
 #include "server/queues/AQServer.h"
 
 #include "Quillon/QLTime.h"
+#include "queue/AQClientMgr.h"
 #include "server/queues/AQOfflineMixer.h"
 #include "server/queues/QueueHandlers.h"
 #include "utility/HvHostTimeBase.h"
@@ -30,6 +31,7 @@ void AQServer::Leave() {
   }
   EndQueues(QueuesOf(nullptr));
   for (const auto& client : GetClients()) RemoveMachClient(*client);
+  AQClientMgr::Get().ServerDied(getpid());
 }
 
 std::shared_ptr<ClientLimits> AQServer::GetLimits(const MessageSender& sender) {

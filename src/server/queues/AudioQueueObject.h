@@ -204,6 +204,8 @@ class AudioQueueObject : public AQIONodeClient, public std::enable_shared_from_t
 
   // What each kind of queue does in its own way.
   virtual void StartAt(const XAudioTimeStamp& startTime) = 0;
+  /// Those that the node has taken and not made heard, as far as the queue still has them.
+  virtual SInt64 FramesToRepeat() { return 0; }
   /// The queue has its position and its sound, or has recorded up to there.
   virtual void Paused(bool forInterruption) = 0;
   virtual void PrepareResume(bool forInterruption) = 0;
@@ -253,13 +255,13 @@ class AudioQueueObject : public AQIONodeClient, public std::enable_shared_from_t
   RenderGate mRenderGate;
 
   // With the queue's lock.
-  SInt64 mPausePosition = 0;  // queue time
-  UInt32 mPauses = 0;         // so that a timer knows which one it was made for
+  UInt32 mPauses = 0;  // so that a timer knows which one it was made for
   bool mIsOffline = false;
 
   // Any thread may look.
   std::atomic<bool> mIsStarted{false};
   std::atomic<bool> mIsPaused{false};
+  std::atomic<SInt64> mPausePosition{0};  // queue time; stands before the queue is paused
   std::atomic<bool> mIsPrimed{false};
   std::atomic<bool> mIsDisposing{false};
   std::atomic<OSStatus> mConverterError{kNoError};
@@ -283,7 +285,7 @@ class AudioQueueObject : public AQIONodeClient, public std::enable_shared_from_t
   void FollowSystemDevice();
   /// Returns when the queue is not heard any more. It still has its sound.
   void FadeOut();
-  /// Pauses after the frames of the last cycle.
+  /// Pauses after the frames of the last cycle, or where the last pause was when nothing has come since.
   void HoldPosition();
 
   std::shared_ptr<AQIONode> mNode;  // changed only with the I/O thread out

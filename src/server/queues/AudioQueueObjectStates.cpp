@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "server/queues/AudioQueueObject.h"
 #include "utility/XLog.h"
 
@@ -106,8 +108,12 @@ void AudioQueueObject::BeginPause(bool forInterruption) {
 void AudioQueueObject::HoldPosition() {
   // Each cycle is either played or not counted.
   const IOHold io(*this);
+  if (mClock.HasAnchor()) {
+    const SInt64 position = mClock.NextCycle() - mClock.Anchor() - FramesToRepeat();
+    // One that has only just been resumed has not come further. One that waits for its start goes on waiting.
+    mPausePosition = mPausePosition > 0 ? std::max<SInt64>(mPausePosition, position) : position;
+  }
   mIsPaused = true;
-  if (mClock.HasAnchor()) mPausePosition = mClock.NextCycle() - mClock.Anchor();
   ++mPauses;
 }
 
@@ -176,6 +182,7 @@ void AudioQueueObject::StopAndTell() {
 void AudioQueueObject::Reset() {
   FadeOut();
   Empty();
+  if (mNode) Node().ResetProcessors(*this);
   if (isRunning && !mIsPaused) Node().SetSilent(*this, false);  // what comes next is to be heard
 }
 

@@ -104,9 +104,11 @@ void PlaybackQueue::StartAt(const XAudioTimeStamp& startTime) {
   if (mDecoder.FramesDecoded() == 0) mExplicitStart.Set({});
   Node().ResetProcessors(*this);
   ResetProcessMute();
+  const bool changesRate = mIsOffline && Node().GetDeviceSampleRate() != SampleRate();
   {
     const IOHold io(*this);
     mDecoder.Player().Disable();
+    mDecoder.Player().SetLongestSlip(changesRate ? kOfflineReadAhead : 0);
   }
   BeginCycles();
   const XAudioTimeStamp start = NodeTimeOfStart(startTime);
@@ -122,6 +124,11 @@ XAudioTimeStamp PlaybackQueue::NodeTimeOfStart(const XAudioTimeStamp& startTime)
     start.sampleTime = timestampGenerator.DeviceTimeToIONodeTime(start.sampleTime, false);
   }
   return Sane(start);
+}
+
+SInt64 PlaybackQueue::FramesToRepeat() {
+  if (!wantsTimePitch) return 0;
+  return std::min<SInt64>(timestampGenerator.frameOffset, mDecoder.Player().FramesPlayedOfHead());
 }
 
 void PlaybackQueue::Paused(bool forInterruption) {
@@ -144,7 +151,7 @@ void PlaybackQueue::PrepareResume(bool forInterruption) {
 
 SInt64 PlaybackQueue::NextResumeTime() { return mClock.LastCycle() + 2 * SInt64{Node().GetIOCycleSizeFrames()}; }
 
-void PlaybackQueue::Resume() { mDecoder.Player().Start(AtSampleTime(mClock.Anchor()), mPausePosition); }
+void PlaybackQueue::Resume() { mDecoder.Player().Start(AtSampleTime(mClock.Anchor()), mPausePosition.load()); }
 
 void PlaybackQueue::EnqueueStop() {
   EnqueueSilence(kQueueSilence_Frames | kQueueSilence_EndsTheStream, 0);
@@ -218,7 +225,11 @@ XAudioTimeStamp PlaybackQueue::EnqueueBuffer(AQBuffer& buffer, const Enqueueing&
     mDecoder.CheckChangeDecodeFormat();
   }
 
-  if (HasSampleTime(command.startTime) || HasHostTime(command.startTime)) mExplicitStart.Set(command.startTime);
+  if (HasSampleTime(command.startTime) || HasHostTime(command.startTime)) {
+    mExplicitStart.Set(command.startTime);
+  } else if (HasRunDry()) {
+    mExplicitStart.Set(AtSampleTime(mDecoder.Player().EndOfLastRender()));
+  }
   XAudioTimeStamp actualStart = mExplicitStart.Next(mDataFormat.sampleRate);
   EnqueueCommand(std::move(command), what.byteSize);
   if (mIsPrimed) ConvertSoon();
@@ -234,6 +245,12 @@ XAudioTimeStamp PlaybackQueue::EnqueueBuffer(AQBuffer& buffer, const Enqueueing&
   mExplicitStart.AddFrames(netFrames);
   CompleteTime(actualStart);
   return actualStart;
+}
+
+/// Whether all that was enqueued has been played, and the next buffer is heard as soon as it comes.
+bool PlaybackQueue::HasRunDry() {
+  return mDecoder.FramesDecoded() != 0 && mWorkQueue.IsEmpty() && mDecoder.HasRunDry() &&
+         mDecoder.Player().EndOfLastRender() != kNoSampleTime;
 }
 
 /// Adds the host time to a queue time, or the other way round, while the queue runs.
@@ -293,8 +310,12 @@ void PlaybackQueue::ConvertSoon() {
 }
 
 SInt64 PlaybackQueue::TimeOfFirstSlice() {
-  const bool isKnown = HasSampleTime(mExplicitStart.Next(0));
-  const SInt64 start = !isKnown && mIsStarted && mClock.HasAnchor() ? NextResumeTime() - mClock.Anchor() : 0;
+  SInt64 start = 0;
+  if (mIsPaused) {
+    start = mPausePosition;  // the node's time goes on
+  } else if (mIsStarted && mClock.HasAnchor()) {
+    start = NextResumeTime() - mClock.Anchor();
+  }
   return mExplicitStart.Settle(start, mIsStarted);
 }
 

@@ -4,6 +4,9 @@
 #include "server/queues/ExplicitStart.h"
 #include "server/queues/QueueDecoder.h"
 
+/// Frames that a render at another sample rate wants beyond those that it plays.
+inline constexpr SInt64 kOfflineReadAhead = 64;
+
 /// A queue that plays what its client enqueues: on a device, or in a render without one.
 class PlaybackQueue final : public AudioQueueObject, public ScheduledSlicePlayer::Listener {
  public:
@@ -55,6 +58,7 @@ class PlaybackQueue final : public AudioQueueObject, public ScheduledSlicePlayer
 
  private:
   void StartAt(const XAudioTimeStamp& startTime) override;
+  SInt64 FramesToRepeat() override;
   void Paused(bool forInterruption) override;
   void PrepareResume(bool forInterruption) override;
   SInt64 NextResumeTime() override;
@@ -69,6 +73,7 @@ class PlaybackQueue final : public AudioQueueObject, public ScheduledSlicePlayer
   void ResetProcessMute();
   void ChooseIOLayout(UInt32 channels);
   AQCommand MakeBufferCommand(AQBuffer& buffer, const Enqueueing& what) const;
+  bool HasRunDry();
   void CompleteTime(XAudioTimeStamp& time);
   /// Has what was added decoded.
   void ConvertSoon();

@@ -9,12 +9,17 @@
 namespace {
 
 constexpr UInt32 kSliceFrames = 512;
+constexpr Float64 kTimePitchSeconds = 0.0625;  // that a time-pitch unit may fetch at once
 
 /// How a queue's frames become those of a render.
 class RateChange {
  public:
-  /// The ratio is how many frames of the queue make one.
-  explicit RateChange(Float64 ratio) : mRatio(ratio > 0 ? ratio : 1), mReadAhead(mRatio != 1 ? 64 : 0) {}
+  RateChange(PlaybackQueue& queue, Float64 renderSampleRate) {
+    const Float64 ratio = queue.SampleRate() / renderSampleRate * queue.GetParameter(kQueueParameter_PlayRate);
+    if (ratio > 0) mRatio = ratio;
+    if (mRatio != 1) mReadAhead = kOfflineReadAhead;
+    if (queue.wantsTimePitch) mReadAhead += SaturateTo<SInt64>(queue.SampleRate() * kTimePitchSeconds);
+  }
 
   /// The queue's frames for that many.
   SInt64 Needed(UInt32 frames) const { return SaturateTo<SInt64>(std::ceil(frames * mRatio)) + mReadAhead; }
@@ -25,8 +30,8 @@ class RateChange {
  private:
   static UInt32 Count(Float64 frames) { return SaturateTo<UInt32>(std::max(frames, 0.0)); }
 
-  const Float64 mRatio;
-  const SInt64 mReadAhead;
+  Float64 mRatio = 1;  // how many frames of the queue make one
+  SInt64 mReadAhead = 0;
 };
 
 }  // namespace
@@ -35,7 +40,7 @@ void PlaybackQueue::SetOfflineRender(std::optional<OfflineFormat> format, std::s
   if (format && (!format->format.IsPCM() || !format->format.IsInterleaved())) Throw(kQueueError_FormatNotSupported);
   if (format) CheckFormat(false, format->format);
   if (!mIsOffline && !format && !node) return;
-  StopAndTell();
+  if (mIsOffline || State() != QueueState::kStopped) StopAndTell();  // else what is enqueued is still to be played
   Disconnect();
   mIsOffline = false;
   mOfflineFormat.reset();
@@ -57,9 +62,8 @@ void PlaybackQueue::SetOfflineRender(std::optional<OfflineFormat> format, std::s
 }
 
 SInt64 PlaybackQueue::OfflineFramesAvailable() {
-  ScheduledSlicePlayer& player = mDecoder.Player();
-  const SInt64 rendered = player.EndOfLastRender();
-  return player.CurrentEndOfTimeline() - (rendered == kNoSampleTime ? 0 : rendered);
+  const SInt64 available = mDecoder.Player().FramesToRender();
+  return available > 0 || !HasDecodedTheEnd() ? available : mDecoder.FramesOnTheirWay();
 }
 
 /// False when there are not that many frames, and none come for now.
@@ -82,7 +86,7 @@ PlaybackQueue::OfflineProspect PlaybackQueue::PreflightOfflineRender(Float64 ren
   if (!mIsStarted) return {};
   Connect();
   mDecoder.Open();
-  const RateChange change(SampleRate() / renderSampleRate * mParameters.Get(kQueueParameter_PlayRate));
+  const RateChange change(*this, renderSampleRate);
   const bool isLast = !DecodeOffline(change.Needed(frames)) && HasDecodedTheEnd();
   if (!mIsStarted) return {};  // that was the turn of a stop
   const SInt64 available = OfflineFramesAvailable();
@@ -104,7 +108,7 @@ void PlaybackQueue::OfflineRender(const XAudioTimeStamp& time, AQBuffer& buffer,
   if (!renderer) Throw(-1);
 
   AudioTimeStamp renderTime = ToAudioTimeStamp(time);
-  const RateChange change(SampleRate() / format.sampleRate * mParameters.Get(kQueueParameter_PlayRate));
+  const RateChange change(*this, format.sampleRate);
   const bool wasStarted = mIsStarted;
   buffer.byteSize = 0;
   for (UInt32 done = 0; done < frames;) {

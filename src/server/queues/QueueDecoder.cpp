@@ -86,9 +86,9 @@ void QueueDecoder::BuildDecoder() {
   if (PassesAC3Through()) ThrowIfError(mCodec->Set(kCodecRequest_DigitalPassThrough, UInt32{1}));
 
   const HvAudioChannelLayout& layout = mQueue.ContentLayout();
-  if (dataFormat.channelsPerFrame >= 3 && mFormat.channelsPerFrame <= 2 && layout.NumberChannels() != 0) {
+  if (dataFormat.channelsPerFrame >= 3 && layout.NumberChannels() != 0) {
     const OSStatus status = mCodec->SetProperty(kConverterProperty_InputChannelLayout, layout.Size(), &layout.Layout());
-    if (status != kNoError) XLog::Log(4, "Failed to set downmix channel layout: %s", HvX4CCString(status).get());
+    if (status != kNoError) XLog::Log(4, "Failed to set the decoder's channel layout: %s", HvX4CCString(status).get());
   }
   mCodec->Set(kConverterProperty_PrimeInfo, AudioConverterPrimeInfo{});
 }
@@ -206,15 +206,20 @@ void QueueDecoder::RemoveUnusedAllocators() {
   std::erase_if(mAllocators, isUnused);
 }
 
-bool QueueDecoder::HasPlayedOut() {
+SInt64 QueueDecoder::FramesOnTheirWay(SInt64 deviceLatency) {
   const SInt64 rendered = mPlayer.EndOfLastRender();
-  if (mQueue.IsOffline()) return mPlayer.CurrentEndOfTimeline() <= (rendered == kNoSampleTime ? 0 : rendered);
+  if (rendered == kNoSampleTime) return 0;
+  // Time-pitch reads ahead by less than twice its latency.
+  const SInt64 readAhead = mQueue.wantsTimePitch ? 2 * SInt64{mQueue.timestampGenerator.frameOffset} : 0;
+  return std::max<SInt64>(0, mPlayer.LastWrittenPosition() + readAhead + deviceLatency - rendered);
+}
+
+bool QueueDecoder::HasPlayedOut() {
+  if (mQueue.IsOffline()) return mPlayer.FramesToRender() <= 0 && FramesOnTheirWay() == 0;
   if (!mPlayer.HasRunDry()) return false;
-  if (rendered == kNoSampleTime) return true;
   const Float64 deviceRate = mQueue.Node().GetDeviceSampleRate();
   const Float64 ratio = deviceRate > 0 ? mQueue.SampleRate() / deviceRate : 1;
-  return rendered >=
-         mPlayer.LastWrittenPosition() + static_cast<SInt64>(mQueue.Node().GetOutputLatencySamples() * ratio);
+  return FramesOnTheirWay(static_cast<SInt64>(mQueue.Node().GetOutputLatencySamples() * ratio)) == 0;
 }
 
 bool QueueDecoder::NeedsStep(AQCommand::Kind next) const {

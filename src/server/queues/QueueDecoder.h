@@ -20,6 +20,8 @@ class QueueDecoder final : public QueueConverter {
   void TakeBackPlayed() override;
   bool HasRunDry() const override { return mPlayer.HasRunDry(); }
   bool HasPlayedOut() override;
+  /// Those that the player has given and nobody has heard yet. Time-pitch holds some, also without a device.
+  SInt64 FramesOnTheirWay(SInt64 deviceLatency = 0);
   void SetDecodeBufferFrames(UInt32 frames) override;
   /// The decoder makes what the node now takes without loss, if it can. Before anything is decoded, with the converter
   /// thread and the I/O thread out.

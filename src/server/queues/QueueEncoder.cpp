@@ -65,8 +65,8 @@ void QueueEncoder::Clear() {
 
 bool QueueEncoder::NeedsStep(WorkQueue::HeadFacts next) const {
   if (next.kind != AQCommand::kBuffer && next.kind != AQCommand::kFlush) return next.kind != AQCommand::kNull;
-  return mInput->FramesWaiting() >=
-         std::min(next.frameCapacity != 0 ? next.frameCapacity : kUsualFramesWaiting, kMostFramesWaiting);
+  const UInt32 missing = next.frameCapacity - std::min<UInt32>(mFramesInBuffer, next.frameCapacity);
+  return mInput->FramesWaiting() >= std::min(missing != 0 ? missing : kUsualFramesWaiting, kMostFramesWaiting);
 }
 
 std::optional<StepResult> QueueEncoder::Convert(AQCommand& command) {
@@ -127,6 +127,7 @@ QueueEncoder::Pass QueueEncoder::Encode(AQCommand& command) {
   }
   buffer.byteSize += output[0].dataByteSize * (packets != 0);
   command.packetsWritten += packets;
+  mFramesInBuffer = command.packetsWritten * format.framesPerPacket;
   return {packets, status};
 }
 
@@ -155,6 +156,7 @@ void QueueEncoder::FinishBuffer(AQCommand& command) {
     std::copy(descriptions.begin(), descriptions.end(), buffer.descriptions.begin());
     descriptions = {};
   }
+  mFramesInBuffer = 0;
   mQueue.Commands().RemoveHead();
   mQueue.HandBack(buffer, time, packets, descriptions);
   mDescriptions.clear();

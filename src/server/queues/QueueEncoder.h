@@ -49,6 +49,7 @@ class QueueEncoder final : public QueueConverter {
   RecordingQueue& mQueue;
   std::unique_ptr<InputRingBuffer> mInput;  // while the encoder is open
   bool mIsFlushing = false;
+  std::atomic<UInt32> mFramesInBuffer{0};                   // at the head
   std::vector<AudioStreamPacketDescription> mDescriptions;  // of the packets in the buffer at the head
   SInt64 mNextSampleTime = 0;                               // of the buffer at the head
   std::vector<XAudioTimeStamp> mPauses;                     // after that

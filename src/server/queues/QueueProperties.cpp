@@ -375,6 +375,7 @@ void QueueProperties::SetTimePitchBypass(UInt32 bypass) {
   UInt32 size = sizeof bypass;
   ThrowIfError(
       Node().AccessProcessorProperty(mQueue, kProcessor_TimePitch, kTimePitchProperty_Bypass, true, size, &bypass));
+  mQueue.bypassesTimePitch = bypass != 0;
 }
 
 void QueueProperties::SetAcquireResources(UInt32 acquire) {

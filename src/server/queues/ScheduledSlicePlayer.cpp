@@ -112,6 +112,8 @@ UInt32 ScheduledSlicePlayer::Render(const XAudioTimeStamp& nodeTime, UInt32 fram
       }
       CompleteHead();
     }
+    // What comes after a gap is heard when it comes: live sound would be late for ever.
+    if (!mHead && mEndOfLastSlice && end - *mEndOfLastSlice > mLongestSlip) mEndOfLastSlice.reset();
   }
   Silence(output, written, frames - written);
   silent += frames - written;
@@ -291,13 +293,14 @@ void ScheduledSlicePlayer::ClearSchedule() {
   mStreamEnds = false;
 }
 
-SInt64 ScheduledSlicePlayer::CurrentEndOfTimeline() {
+SInt64 ScheduledSlicePlayer::FramesToRender() {
   TakeIncoming();
-  if (!mHead) return mEndOfLastRender == kNoSampleTime ? 0 : mEndOfLastRender.load();
-  SInt64 end = mEndOfLastSlice.value_or(0);
+  if (!mHead) return 0;
+  const SInt64 rendered = mEndOfLastRender == kNoSampleTime ? 0 : mEndOfLastRender.load();
+  SInt64 end = mEndOfLastSlice.value_or(rendered);
   for (const ScheduledSlice* slice = mHead; slice; slice = slice->next) {
     if (HasSampleTime(slice->time)) end = slice->time.sampleTime;
     end += slice->frames;
   }
-  return end;
+  return end - rendered;
 }

@@ -43,14 +43,16 @@ class ScheduledSlicePlayer {
   // Only while nobody renders.
   void SetFormat(const HvStreamBasicDescription& format) { mFormat = format; }
   const HvStreamBasicDescription& Format() const { return mFormat; }
+  /// After a gap of no more frames the next slice keeps its time, and loses them.
+  void SetLongestSlip(SInt64 frames) { mLongestSlip = frames; }
   /// Positions before silenceUntil stay silent, and what follows glides in.
   void Start(const XAudioTimeStamp& start, std::optional<SInt64> silenceUntil = std::nullopt);
   /// Stops, and forgets where the timeline was. The slices stay.
   void Disable();
   /// Everything that is scheduled counts as played.
   void ClearSchedule();
-  /// Where the last slice will end.
-  SInt64 CurrentEndOfTimeline();
+  /// From the end of the last render to that of the last slice.
+  SInt64 FramesToRender();
 
   // Any thread may ask.
   /// Behind what is scheduled.
@@ -58,6 +60,8 @@ class ScheduledSlicePlayer {
   bool HasRunDry() const { return mScheduledSlices == 0; }
   /// Not played yet.
   SInt64 FramesAhead() const { return mScheduledFrames - mHeadFramesPlayed; }
+  /// Of the slice that comes next.
+  SInt64 FramesPlayedOfHead() const { return mHeadFramesPlayed; }
   SInt64 EndOfLastRender() const { return mEndOfLastRender; }
   SInt64 LastWrittenPosition() const { return mLastWrittenPosition; }
 
@@ -89,8 +93,9 @@ class ScheduledSlicePlayer {
   bool mIsEnabled = false;
   bool mHasPlayedBuffers = false;
   XAudioTimeStamp mRequestedStart;
-  std::optional<SInt64> mResolvedStart;  // a sample time of the node
-  std::optional<SInt64> mEndOfLastSlice;
+  std::optional<SInt64> mResolvedStart;   // a sample time of the node
+  std::optional<SInt64> mEndOfLastSlice;  // none after a gap
+  SInt64 mLongestSlip = 0;
   std::optional<SInt64> mSilenceUntil;
   std::optional<Volume> mFadeIn;
 

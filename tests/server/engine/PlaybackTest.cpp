@@ -105,6 +105,26 @@ TEST(Playback, PlayersOfAllFormats) {
   }
 }
 
+/// A player that does not say where its channels belong has them in the order of sound files.
+TEST(Playback, AllOfSurroundSoundIsHeardFromTwoLoudspeakers) {
+  constexpr UInt32 kLowFrequencies = 3;
+  SteppedNode stage;
+  for (const UInt32 channels : {3, 4, 5, 6, 7, 8}) {
+    for (UInt32 heard = 0; heard < channels; ++heard) {
+      if (heard == kLowFrequencies && channels >= 6) continue;
+      const auto level = [=](SInt64, UInt32 channel) { return static_cast<SInt16>(channel == heard ? 10000 : 0); };
+      Player player(level, PCM(44100, PCM::kInt16, channels, true));
+      ASSERT_EQ(stage.node.AddIOClient(player), 0);
+      ASSERT_EQ(stage.Start(player), 0);
+      stage.device.Step(20);
+      const auto output = stage.device.Output<SInt16>();
+      EXPECT_GE(std::max(output.end()[-1], output.end()[-2]), 5000) << heard << " of " << channels;
+      stage.Stop(player);
+      stage.node.RemoveIOClient(player);
+    }
+  }
+}
+
 /// Whether the player is heard past the mixers or through them.
 TEST(Playback, NobodyHearsSamplesThatAreNoNumbers) {
   const PCM floats(44100, PCM::kFloat32, 2, false);
@@ -157,13 +177,15 @@ TEST(Playback, SurroundSoundUsesTheChannelsWithLoudspeakers) {
   for (const UInt32 channels : {6u, 2u}) {
     Player player(level, PCM(44100, PCM::kFixed824, channels, channels == 2));
     ASSERT_EQ(stage.node.AddIOClient(player), 0);
+    stage.device.ForgetOutput();
     ASSERT_EQ(stage.Start(player, true), 0);
     stage.device.Step(20);
-    stage.device.ForgetOutput();
-    stage.device.Step();
+    // Some cycles are silent when the notice of the device's change comes late.
+    std::array<SInt16, kChannels> levels{};
     const auto output = stage.device.Output<SInt16>();
+    for (size_t i = 0; i < output.size(); ++i) levels[i % kChannels] = std::max(levels[i % kChannels], output[i]);
     for (UInt32 i = 0; i < kChannels; ++i) {
-      EXPECT_NEAR(output.at(i), kLabels[i] <= channels ? 1000 * kLabels[i] : 0, 2) << channels << ", " << i;
+      EXPECT_NEAR(levels[i], kLabels[i] <= channels ? 1000 * kLabels[i] : 0, 2) << channels << ", " << i;
     }
     stage.Stop(player);
     stage.node.RemoveIOClient(player);

@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <algorithm>
 
 #include "Sonorix/AudioQueue.h"
@@ -63,6 +65,22 @@ TEST_F(Processors, TheEqualizerIsHeardWhenAPresetSaysSo) {
   EXPECT_NEAR(Peak(), 4000, 2);
 }
 
+TEST_F(Processors, TheEqualizerGlidesFromOnePresetToTheNext) {
+  constexpr Float32 kDisabled = 0, kBassBooster = 2, kSmallSpeakers = 18, kTrebleReducer = 21;
+  ASSERT_EQ(Enable(kProcessor_Equalizer, true), 0);
+  stage.device.Step(10);
+  for (const Float32 preset : {kBassBooster, kDisabled, kTrebleReducer, kDisabled, kSmallSpeakers, kDisabled}) {
+    stage.device.ForgetOutput();
+    stage.device.Step(3);
+    stage.Set(player, kQueueParameter_EqualizerPreset, preset);
+    stage.device.Step(20);
+    const auto output = stage.device.Output<SInt16>();
+    int highest = 0;
+    for (size_t i = 2; i < output.size(); ++i) highest = std::max(highest, std::abs(output[i] - output[i - 2]));
+    EXPECT_LE(highest, 100) << preset;  // the tone's own steps are up to 57
+  }
+}
+
 /// Twice as fast, at the same pitch; also behind the equaliser.
 TEST_F(Processors, TimePitchChangesTheSpeedOnly) {
   stage.Set(player, kQueueParameter_PlayRate, 2, kQueueError_NoProcessor);
@@ -92,6 +110,21 @@ TEST_F(Processors, TimePitchChangesTheSpeedOnly) {
   EXPECT_NEAR(Peak(), 4000, 2);
 }
 
+/// A player that goes on from another place is not heard from the old one.
+TEST_F(Processors, ForgetTheirSoundWhenTheyAreReset) {
+  ASSERT_EQ(Enable(kProcessor_TimePitch, true), 0);
+  UInt32 algorithm = kTimePitchAlgorithm_TimeDomain, size = sizeof algorithm;
+  ASSERT_EQ(stage.node.AccessProcessorProperty(player, kProcessor_TimePitch, kQueueProperty_TimePitchAlgorithm, true,
+                                               size, &algorithm),
+            0);
+  EXPECT_GT(Peak(), 3000);
+  player.result = kDequeue_NoData;
+  EXPECT_EQ(stage.node.ResetProcessors(player), 0);
+  stage.device.ForgetOutput();
+  stage.device.Step(10);
+  EXPECT_THAT(stage.device.Output<SInt16>(), testing::Each(0));
+}
+
 TEST_F(Processors, UnknownOnesAreRefused) {
   UInt32 isEnabled = 0, size = sizeof isEnabled;
   AudioValueRange range;
@@ -102,6 +135,14 @@ TEST_F(Processors, UnknownOnesAreRefused) {
   EXPECT_EQ(stage.node.AccessProcessorProperty(player, kProcessor_TimePitch, kQueueProperty_TimePitchAlgorithm, false,
                                                size, &isEnabled),
             kQueueError_NoProcessor);
+
+  // The one that was there stays.
+  ASSERT_EQ(Enable(kProcessor_TimePitch, true), 0);
+  UInt32 algorithm = FourCC("none");
+  EXPECT_EQ(stage.node.AccessProcessorProperty(player, kProcessor_TimePitch, kQueueProperty_TimePitchAlgorithm, true,
+                                               size, &algorithm),
+            kQueueError_ProcessorNotSupported);
+  EXPECT_EQ(stage.node.GetTimeCompressionRange(player, range), 0);
 
   // The equaliser knows two sample rates.
   Player slow(SoftTone, PCM(22050, PCM::kInt16, 2, true));

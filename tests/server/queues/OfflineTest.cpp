@@ -40,14 +40,21 @@ TEST_F(QueueServerRig, RendersAQueueWithoutADevice) {
   AudioQueueBufferRef output = nullptr;
   ASSERT_EQ(AudioQueueAllocateBuffer(queue.ref, 4 * 2048, &output), 0);
   Samples heard;
-  for (int i = 0; i < 3; ++i) {
-    const AudioTimeStamp time = At(i * 2048);
-    ASSERT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 2048), 0);
-    EXPECT_EQ(output->byteSize, 4u * 2048);
-    const auto* rendered = static_cast<const SInt16*>(output->data);
-    heard.insert(heard.end(), rendered, rendered + output->byteSize / 2);
-  }
+  const auto render = [&](int parts) {
+    for (int i = 0; i < parts; ++i) {
+      const AudioTimeStamp time = At(heard.size() / 2);
+      ASSERT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 2048), 0);
+      EXPECT_EQ(output->byteSize, 4u * 2048);
+      const auto* rendered = static_cast<const SInt16*>(output->data);
+      heard.insert(heard.end(), rendered, rendered + output->byteSize / 2);
+    }
+  };
+  render(3);
   EXPECT_EQ(Part(heard, 0, samples.size()), samples);
+  const size_t end = heard.size();
+  buffers.push_back(queue.Enqueue(Part(samples, 0, 3000)));  // after silence
+  render(2);
+  EXPECT_EQ(Part(heard, end, 3000), Part(samples, 0, 3000));
   EXPECT_EQ(queue.Returned(), buffers);
   const AudioTimeStamp time = At(0);
   EXPECT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 2049), kParameterError);
@@ -66,13 +73,13 @@ TEST_F(QueueServerRig, MixesQueuesWithoutADevice) {
   PlayerQueue first, second;
   const Samples one = Noise(2 * 20000, 1), other = Noise(2 * 15000, 2);
   const AudioStreamBasicDescription format = Int16();
+  first.Enqueue(one);  // and is connected later
   AQOfflineMixerRef mixer = nullptr;
   ASSERT_EQ(AQOfflineMixerNew(&format, nullptr, 0, &mixer), 0);
   for (PlayerQueue* queue : {&first, &second}) {
     ASSERT_EQ(AQOfflineMixerConnectAudioQueue(mixer, queue->ref), 0);
     EXPECT_EQ(AQOfflineMixerConnectAudioQueue(mixer, queue->ref), kParameterError);
   }
-  first.Enqueue(one);
   second.Enqueue(other);
   const AudioTimeStamp now = At(0), later = At(kSecondStart);
   ASSERT_EQ(AudioQueueStart(first.ref, &now), 0);
@@ -152,6 +159,43 @@ TEST_F(QueueServerRig, MixesQueuesToTheirLastFrames) {
     EXPECT_EQ(longest.Returned().size(), 1u);
     EXPECT_EQ(shorter.Returned().size(), 1u);
     EXPECT_EQ(slow.Returned().size(), 3u);
+    EXPECT_EQ(AQOfflineMixerDispose(mixer), 0);
+  }
+}
+
+/// At the speed that was set before, and without a gap.
+TEST_F(QueueServerRig, MixesAQueueWithItsTimePitch) {
+  constexpr UInt32 kBuffers = 4, kRefills = 20, kBufferFrames = 4410;
+  struct Case {
+    UInt32 algorithm;
+    Float32 rate;
+    UInt32 isBypassed = 0;
+  };
+  for (const Case& one : {Case{kTimePitchAlgorithm_TimeDomain, 0.75}, Case{kTimePitchAlgorithm_LowQuality, 0.5},
+                          Case{kTimePitchAlgorithm_LowQuality, 2}, Case{kTimePitchAlgorithm_TimeDomain, 2, 1}}) {
+    SCOPED_TRACE(testing::Message() << one.rate << (one.isBypassed ? ", bypassed" : ""));
+    PlayerQueue queue;
+    for (const auto& [property, value] : {std::pair{kQueueProperty_EnableTimePitch, 1u},
+                                          {kQueueProperty_TimePitchAlgorithm, one.algorithm},
+                                          {kQueueProperty_TimePitchBypass, one.isBypassed}}) {
+      ASSERT_EQ(AudioQueueSetProperty(queue.ref, property, &value, sizeof value), 0);
+    }
+    ASSERT_EQ(AudioQueueSetParameter(queue.ref, kQueueParameter_PlayRate, one.rate), 0);
+    const AudioStreamBasicDescription format = Int16();
+    AQOfflineMixerRef mixer = nullptr;
+    ASSERT_EQ(AQOfflineMixerNew(&format, nullptr, 0, &mixer), 0);
+    ASSERT_EQ(AQOfflineMixerConnectAudioQueue(mixer, queue.ref), 0);
+    queue.then = [&](AudioQueueBufferRef buffer) {
+      const size_t returned = queue.Returned().size();
+      if (returned <= kRefills) AudioQueueEnqueueBuffer(queue.ref, buffer, 0, nullptr);
+      if (returned == kRefills) AudioQueueStop(queue.ref, false);
+    };
+    for (UInt32 i = 0; i < kBuffers; ++i) queue.Enqueue(Samples(2 * kBufferFrames, 8000));
+    ASSERT_EQ(AudioQueueStart(queue.ref, nullptr), 0);
+    const Samples heard = MixToTheEnd(mixer);
+    const double expected = 2 * (kBuffers + kRefills) * kBufferFrames / (one.isBypassed ? 1 : one.rate);
+    EXPECT_NEAR(heard.size(), expected, 0.03 * expected);
+    EXPECT_NEAR(std::ranges::count_if(heard, [](SInt16 sample) { return sample > 7000; }), expected, 0.03 * expected);
     EXPECT_EQ(AQOfflineMixerDispose(mixer), 0);
   }
 }

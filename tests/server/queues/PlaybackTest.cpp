@@ -69,13 +69,19 @@ TEST(QueuePlaybackTest, StartsAtAnExactTime) {
 }
 
 TEST(QueuePlaybackTest, GoesOnAfterAPauseWithTheNextSample) {
-  for (const bool mayFreewheel : {true, false}) {
+  struct Case {
+    bool mayFreewheel;
+    SInt32 held;  // by time-pitch, in frames: not heard yet
+  };
+  for (const auto& [mayFreewheel, held] : {Case{true, 0}, Case{false, 0}, Case{true, 1000}}) {
     QueueRig rig(Int16());
     rig.node->mayFreewheel = mayFreewheel;
     const Samples samples = Noise(2 * 20000);
     rig.Enqueue(samples);
     rig.Start();
     rig.Step(7);
+    rig.queue->wantsTimePitch = held != 0;
+    rig.queue->timestampGenerator.frameOffset = held;
     rig.Call([](AudioQueueObject& queue) { queue.BeginPause(false); });
     const auto now = [&] {
       bool discontinuity;
@@ -83,12 +89,14 @@ TEST(QueuePlaybackTest, GoesOnAfterAPauseWithTheNextSample) {
     };
     const XAudioTimeStamp paused = now();
     EXPECT_EQ(paused.flags, UInt32{kAudioTimeStamp_SampleTimeValid});
-    const Samples before = Sound(rig.node->heard);
-    EXPECT_EQ(paused.sampleTime, static_cast<SInt64>(before.size() / 2));
+    const size_t position = Sound(rig.node->heard).size() - 2 * held;
+    EXPECT_EQ(paused.sampleTime, static_cast<SInt64>(position / 2));
 
     rig.node->heard.clear();
     rig.Step(5);
     EXPECT_THAT(rig.node->heard, Each(0));
+    rig.Start();
+    rig.Call([](AudioQueueObject& queue) { queue.BeginPause(false); });  // at once
     EXPECT_EQ(now().sampleTime, paused.sampleTime);
 
     rig.Start();
@@ -96,13 +104,78 @@ TEST(QueuePlaybackTest, GoesOnAfterAPauseWithTheNextSample) {
     rig.Step(40);
     // It glides in first.
     constexpr size_t kGlide = 2 * 3000;
-    const size_t start = 2 * kCycle, left = samples.size() - before.size() - kGlide;
-    EXPECT_EQ(Part(rig.node->heard, start + kGlide, left), Part(samples, before.size() + kGlide, left));
+    const size_t start = 2 * kCycle, left = samples.size() - position - kGlide;
+    EXPECT_EQ(Part(rig.node->heard, start + kGlide, left), Part(samples, position + kGlide, left));
     EXPECT_THAT(Part(rig.node->heard, 0, start), Each(0));
     for (size_t i = 0; i < kGlide; ++i) {
-      ASSERT_LE(std::abs(rig.node->heard[start + i]), std::abs(samples[before.size() + i])) << i;
+      ASSERT_LE(std::abs(rig.node->heard[start + i]), std::abs(samples[position + i])) << i;
     }
   }
+}
+
+/// However long the pause was.
+TEST(QueuePlaybackTest, PlaysFromAnotherPlaceAsSoonAsAPauseEnds) {
+  QueueRig rig(Int16());
+  rig.Enqueue(Noise(2 * 20000));
+  rig.Start();
+  rig.Step(7);
+  rig.Call([](AudioQueueObject& queue) { queue.BeginPause(false); });
+  rig.Step(30);
+  rig.Call([](AudioQueueObject& queue) { queue.Reset(); });
+  const Samples next = Noise(2 * 8000, 7);
+  rig.Enqueue(next);
+  rig.Start();
+  rig.node->heard.clear();
+  rig.Step(20);
+  constexpr size_t kStart = 2 * kCycle, kGlide = 2 * 3000;
+  EXPECT_EQ(Part(rig.node->heard, kStart + kGlide, next.size() - kGlide), Part(next, kGlide, next.size() - kGlide));
+}
+
+/// Whole, and when it said it would.
+TEST(QueuePlaybackTest, PlaysWhatComesAfterItHasRunDry) {
+  ToyCodec::Prepare();
+  for (const bool isCoded : {false, true}) {
+    SCOPED_TRACE(isCoded);
+    QueueRig rig(isCoded ? ToyCodec::Format(44100, 2) : Int16());
+    Samples all;
+    for (const UInt32 buffer : {1, 2, 3}) {
+      const Samples samples = Noise(2 * 8 * 90, buffer);
+      const Packets packets(ToyPackets(samples));
+      const void* const data = isCoded ? static_cast<const void*>(packets.bytes.data()) : samples.data();
+      const auto size = static_cast<UInt32>(isCoded ? packets.bytes.size() : 2 * samples.size());
+      const XAudioTimeStamp start = rig.Call([&](AudioQueueObject& queue) {
+        AQBuffer& buffer = queue.AllocateBuffer(size, 0);
+        std::memcpy(buffer.data, data, size);
+        return queue.EnqueueBuffer(
+            buffer, {.byteSize = size,
+                     .descriptions = isCoded ? packets.descriptions : std::span<const AudioStreamPacketDescription>()});
+      });
+      if (buffer == 1) rig.Start();
+      rig.Step(12);
+      all = Join(all, samples);
+      if (!isCoded) {
+        EXPECT_EQ(Part(Sound(rig.node->heard), 2 * start.sampleTime, samples.size()), samples);
+      }
+    }
+    Samples heard = rig.node->heard;
+    std::erase(heard, 0);
+    EXPECT_GE(heard.size(), all.size() - (isCoded ? 2 * 2 * ToyCodec::kPacketFrames : 0));  // which the codec still has
+    EXPECT_EQ(heard, Part(all, 0, heard.size()));
+  }
+}
+
+/// As queues do that play beside it.
+TEST(QueuePlaybackTest, StaysInTimeWhenTheDeviceLeavesCyclesOut) {
+  QueueRig rig(Int16());
+  const Samples samples = Noise(2 * 10000);
+  for (size_t at = 0; at < samples.size(); at += 1000) rig.Enqueue(Part(samples, at, 1000));
+  rig.Start();
+  rig.Step(5);
+  const size_t before = Sound(rig.node->heard).size();
+  rig.node->deviceTime += 3 * kCycle;
+  rig.node->heard.clear();
+  rig.Step(5);
+  EXPECT_EQ(rig.node->heard, Part(samples, before + 2 * 3 * kCycle, rig.node->heard.size()));
 }
 
 TEST(QueuePlaybackTest, TrimsBuffers) {

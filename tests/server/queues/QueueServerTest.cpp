@@ -53,6 +53,47 @@ TEST_F(QueueServerRig, GoesOnAfterAPauseWithTheNextSample) {
   EXPECT_THAT(Part(heard, start, 2 * 100), testing::Contains(testing::Ne(0)));
 }
 
+/// With what time-pitch holds when the last buffer is over, and without a click.
+TEST_F(QueueServerRig, PlaysToItsVeryEndWithTimePitch) {
+  constexpr UInt32 kFrames = 20000;
+  const AudioStreamBasicDescription format = Int16();
+  for (const bool isOffline : {false, true}) {
+    SCOPED_TRACE(isOffline);
+    PlayerQueue queue;
+    if (isOffline) {
+      ASSERT_EQ(AudioQueueSetOfflineRenderFormat(queue.ref, &format, nullptr), 0);
+    }
+    for (const auto& [property, value] : {std::pair{kQueueProperty_EnableTimePitch, 1u},
+                                          {kQueueProperty_TimePitchAlgorithm, kTimePitchAlgorithm_TimeDomain}}) {
+      ASSERT_EQ(AudioQueueSetProperty(queue.ref, property, &value, sizeof value), 0);
+    }
+    queue.Enqueue(Samples(2 * kFrames, 8000));
+    device.ForgetOutput();
+    ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+    ASSERT_EQ(AudioQueueStop(queue.ref, false), 0);
+    Samples heard;
+    if (isOffline) {
+      AudioQueueBufferRef output = nullptr;
+      ASSERT_EQ(AudioQueueAllocateBuffer(queue.ref, 4 * 512, &output), 0);
+      do {
+        AudioTimeStamp time{};
+        time.sampleTime = static_cast<Float64>(heard.size() / 2);
+        time.flags = kAudioTimeStamp_SampleTimeValid;
+        ASSERT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 512), 0);
+        const auto* rendered = static_cast<const SInt16*>(output->data);
+        heard.insert(heard.end(), rendered, rendered + output->byteSize / 2);
+      } while (output->byteSize == output->capacity);
+    } else {
+      EXPECT_TRUE(Eventually([&] {
+        device.Step();
+        return queue.Get<UInt32>(kQueueProperty_IsRunning) == 0;
+      }));
+      heard = device.Output<SInt16>();
+    }
+    EXPECT_GT(std::ranges::count_if(heard, [](SInt16 sample) { return sample > 4000; }), 2 * (kFrames - 100));
+  }
+}
+
 TEST_F(QueueServerRig, LetsGoOfItsDeviceWhenAPauseIsLong) {
   PlayerQueue queue;
   queue.Enqueue(Samples(2 * 40000, 1000));
@@ -296,6 +337,30 @@ TEST_F(QueueServerRig, CanBeEndedAndStartedAgain) {
     EXPECT_EQ(AudioQueuePause(queue.ref), kQueueError_Gone);
     ASSERT_EQ(AudioQueueServerInit(nullptr, nullptr), 0);
   }
+}
+
+/// Also while it still fades a process out. What the last host was asked for is not asked of the next one.
+TEST_F(QueueServerRig, IsStartedAgainByAnotherHostDuringAnInterruption) {
+  static int session;
+  const AudioSessionCallbacks callbacks = {.getSession = [](SInt32) -> void* { return &session; }};
+  ASSERT_EQ(AudioQueueServerInit(nullptr, &callbacks), 0);
+  EXPECT_NE(AudioSessionGetDVSessionForPID(getpid()), nullptr);
+  PlayerQueue queue;
+  queue.Enqueue(Noise(2 * 100000));
+  ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
+  std::thread interruption([] { SonorixServerHandleInterruption(getpid(), kInterruption_Begin, nullptr); });
+  EXPECT_TRUE(Eventually([&] {
+    Float32 volume = 1;
+    AudioQueueGetParameter(queue.ref, kQueueParameter_FadeVolume, &volume);
+    return volume == 0;
+  }));
+  device.StepUntilReturned([] {
+    AudioQueueServerTeardown();
+    return 0;
+  });
+  EXPECT_EQ(AudioQueueServerInit(nullptr, nullptr), 0);
+  EXPECT_EQ(AudioSessionGetDVSessionForPID(getpid()), nullptr);
+  interruption.join();
 }
 
 TEST_F(QueueServerRig, MutesAProcess) {

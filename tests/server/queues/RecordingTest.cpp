@@ -59,6 +59,18 @@ Samples AsSamples(const std::vector<UInt8>& bytes) {
   return samples;
 }
 
+TEST(QueueRecordingTest, GivesEachBufferBackAsSoonAsItIsFull) {
+  constexpr UInt32 kFrames = 2000;
+  RecordingRig rig(Int16());
+  for (int i = 0; i < 40; ++i) rig.AddBuffer(4 * kFrames);
+  rig.Start();
+  for (UInt32 cycles = 1; cycles <= 150; ++cycles) {
+    rig.node->Step();
+    ASSERT_TRUE(Eventually([&] { return rig.keeper->RecordedBuffers().size() >= cycles * kCycle / kFrames; }))
+        << cycles;
+  }
+}
+
 TEST(QueueRecordingTest, RecordsEveryFrameToTheStop) {
   RecordingRig rig(Int16());
   for (int i = 0; i < 20; ++i) rig.AddBuffer(4 * 2000);
