@@ -67,11 +67,9 @@ bool EndpointDestination::Send(const MIDIChannelMessage& message, UInt64 time) {
 
 void EndpointDestination::SendRawData(const MusicEvent& event, UInt64 time) {
   const ByteSpan bytes = event.Bytes();
-  if (!bytes.empty() && bytes[0] == 0xF0) {
-    PerProcess<LongMessages>().Send(mEndpoint, event);
-  } else {
-    Send(bytes, time);
-  }
+  // What is too long for a packet goes at once. All others keep their place: a reset must not come behind the programs.
+  if (Send(bytes, time) || bytes.empty() || bytes[0] != 0xF0) return;
+  PerProcess<LongMessages>().Send(mEndpoint, event);
 }
 
 bool EndpointDestination::Send(ByteSpan bytes, UInt64 time) {

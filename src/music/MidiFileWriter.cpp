@@ -103,7 +103,8 @@ void TrackWriter::ChannelMessage(SInt64 ticks, UInt8 status, UInt8 data1, UInt8 
 void TrackWriter::Note(SInt64 ticks, const MusicEvent& event) {
   const auto& note = event.As<MIDINoteMessage>();
   const UInt8 channel = note.channel & 0x0F;
-  mNoteOffs.emplace(TicksOf(event.End()), NoteOff{UInt8(0x80 | channel), note.note, note.releaseVelocity});
+  const SInt64 end = std::max(ticks, TicksOf(event.End() - kDurationError));
+  mNoteOffs.emplace(end, NoteOff{UInt8(0x80 | channel), note.note, note.releaseVelocity});
   ChannelMessage(ticks, 0x90 | channel, note.note, note.velocity);
 }
 

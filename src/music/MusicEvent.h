@@ -52,6 +52,9 @@ class MusicEvent {
   UInt8 mKind;
 };
 
+/// A note may seem to end this much behind where it does: its duration has single precision.
+constexpr Float64 kDurationError = 1e-5;  // beats
+
 /// The types of meta events that mean something to a sequence.
 enum MetaEventType : UInt8 {
   kMeta_Copyright = 0x02,

@@ -27,12 +27,13 @@ void NodeDestination::Chase(Float64 beat) {
   for (Ramps& ramps : mRamps) ramps.start.SeekLastUntil(*ramps.track->Picture(), beat);
 }
 
-void NodeDestination::CheckUnit() {
+bool NodeDestination::CheckUnit() {
   AudioUnit unit = nullptr;
   const OSStatus status = AUGraphNodeInfo(GetSequence().GetGraph(), mNode, nullptr, &unit);
-  if (unit == mUnit || status == kUnitError_CannotDoInCurrentContext) return;
+  if (unit == mUnit || status == kUnitError_CannotDoInCurrentContext) return true;
   mUnit = nullptr;
   mIsHooked = mTakesMIDI = mIsInstrument = false;
+  return false;
 }
 
 void NodeDestination::Hook() {
@@ -76,16 +77,24 @@ void NodeDestination::PlaySlice(UInt32 frames) {
   // A unit may be rendered several times in a slice of the output.
   if (pass != RenderGate::kOpen || mPlayer.IsMoving() || !(end > End())) return;
   mSliceStart = mPlayer.SliceStart();
-  mFramesPerBeat = frames / (end - mSliceStart);
-  mTempo = GetSequence().PlayedMaps()->tempo.TempoAt(mSliceStart);
+  const TempoMap& tempo = GetSequence().PlayedMaps()->tempo;
+  mStartSeconds = tempo.SecondsOf(mSliceStart);
+  mFramesPerSecond = frames / (tempo.SecondsOf(end) - mStartSeconds);
+  mTempo = tempo.TempoAt(mSliceStart);
+  SkipTo(mSliceStart, tempo);
   PlayTo(end);
   for (Ramps& ramps : mRamps) PlayRamps(ramps);
+}
+
+/// From the start of the slice, in which the tempo may change.
+Float64 NodeDestination::FramesUntil(Float64 beat) const {
+  return (GetSequence().PlayedMaps()->tempo.SecondsOf(beat) - mStartSeconds) * mFramesPerSecond;
 }
 
 /// A frame of the slice.
 UInt64 NodeDestination::TimeOf(Float64 beat) const {
   constexpr Float64 kRounding = 1e-6;
-  return SaturateTo<UInt32>((beat - mSliceStart) * mFramesPerBeat + kRounding);
+  return SaturateTo<UInt32>(FramesUntil(beat) + kRounding);
 }
 
 void NodeDestination::PlayRamps(Ramps& ramps) {
@@ -117,8 +126,8 @@ void NodeDestination::PlayRamp(const MusicEvent& start, Float64 startBeat, const
   const TempoMap& tempo = GetSequence().PlayedMaps()->tempo;
   const Float64 seconds = (tempo.SecondsOf(endBeat) - tempo.SecondsOf(startBeat)) / mPlayer.PlayRate();
   AudioUnitParameterEvent ramp{from.scope, from.element, from.parameterID, kParameterEvent_Ramped, {}};
-  ramp.eventValues.ramp = {SaturateTo<SInt32>((startBeat - mSliceStart) * mFramesPerBeat),
-                           SaturateTo<UInt32>(seconds * mSampleRate), from.value, to.value};
+  ramp.eventValues.ramp = {SaturateTo<SInt32>(FramesUntil(startBeat)), SaturateTo<UInt32>(seconds * mSampleRate),
+                           from.value, to.value};
   AudioUnitScheduleParameters(mUnit, &ramp, 1);
 }
 

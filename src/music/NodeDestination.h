@@ -14,8 +14,9 @@ class NodeDestination : public SequenceDestination {
   void Chase(Float64 beat) override;
 
   /// Forgets the unit when it is no longer the node's: it may be gone, and what was hooked to it with it. Control
-  /// threads ask before they use the unit. Renders come from it, and must not wait for the graph.
-  void CheckUnit();
+  /// threads ask before they use the unit. Renders come from it, and must not wait for the graph. False when the unit
+  /// was another one before.
+  bool CheckUnit();
 
   /// From here on the unit's renders play the tracks.
   void Hook();
@@ -42,6 +43,7 @@ class NodeDestination : public SequenceDestination {
                          UInt32 frames, AudioBufferList* ioData);
   static OSStatus GetBeatAndTempo(void* destination, Float64* outBeat, Float64* outTempo);
   void PlaySlice(UInt32 frames);
+  Float64 FramesUntil(Float64 beat) const;
   void PlayRamps(Ramps& ramps);
   void PlayRamp(const MusicEvent& start, Float64 startBeat, const MusicEvent& end, Float64 endBeat);
 
@@ -56,6 +58,7 @@ class NodeDestination : public SequenceDestination {
 
   // The slice that is being rendered.
   Float64 mSliceStart = 0;
-  Float64 mFramesPerBeat = 0;
+  Float64 mStartSeconds = 0;
+  Float64 mFramesPerSecond = 0;  // of the sequence, whatever the play rate
   std::atomic<Float64> mTempo{TempoMap::kDefaultTempo};
 };

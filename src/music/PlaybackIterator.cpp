@@ -7,7 +7,10 @@
 
 namespace {
 
-Float64 LoopStart(const TrackPicture& track) { return std::max(track.loopEnd - track.loop.loopDuration, 0.0); }
+/// The loop's end may be that of a note. What begins the loop must not be left out for it.
+Float64 LoopStart(const TrackPicture& track) {
+  return std::max(track.loopEnd - track.loop.loopDuration - kDurationError, 0.0);
+}
 
 bool MayRepeat(const TrackPicture& track, SInt64 loops) {
   return track.loop.numberOfLoops == 0 || loops < track.loop.numberOfLoops;

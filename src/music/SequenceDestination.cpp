@@ -49,15 +49,20 @@ void SequenceDestination::PlayTo(Float64 end) {
   }
   mEnd = end;
   for (int i = 0; i < kMostEvents; ++i) {
-    if (mNoteOffs.HasOneBefore(end)) {
-      const NoteOff first = mNoteOffs.TakeFirst();
+    Float64 beat = end;
+    Track* const next = FindNextEvent(beat);
+    // A key that is struck again at the end of its last note is let go first.
+    if (mNoteOffs.HasOneBefore(next ? beat + kDurationError : end)) {
+      NoteOff first = mNoteOffs.TakeFirst();
+      first.beat = std::min(first.beat, beat);
       if (EndNoteAt(first)) continue;
       mNoteOffs.Add(first);  // there is no room for messages just now
       break;
     }
-    if (!PlayNextEvent(end)) {
-      break;
-    }
+    if (!next) break;
+    const MusicEvent& event = *next->iterator.Current(*next->picture);
+    next->iterator.Advance(*next->picture);
+    if (next->isHeard) Play(event, beat, *next, TimeOf(beat));
   }
 }
 
@@ -68,29 +73,40 @@ void SequenceDestination::MeetSettings(Track& track) {
   // It has been played on since they were collected.
   PlaybackIterator missed;
   missed.Seek(*track.picture, settings->beat);
-  for (int i = 0; i < kMostEvents; ++i, missed.Advance(*track.picture)) {
-    const MusicEvent* const event = missed.Current(*track.picture);
-    if (!event || missed.BeatOf(*track.picture, *event) >= mStart) break;
+  PlaySettings(track, missed, mStart);
+}
+
+/// Those before the end, at once.
+void SequenceDestination::PlaySettings(Track& track, PlaybackIterator iterator, Float64 end) {
+  for (int i = 0; i < kMostEvents; ++i, iterator.Advance(*track.picture)) {
+    const MusicEvent* const event = iterator.Current(*track.picture);
+    if (!event || iterator.BeatOf(*track.picture, *event) >= end) break;
     const bool isNote = event->Kind() == kMusicEvent_MIDINote || event->Kind() == kMusicEvent_ExtendedNote;
-    if (!isNote) Play(*event, mStart, track, 0);
+    if (!isNote) Play(*event, end, track, 0);
   }
 }
 
-/// False when none is left before the end.
-bool SequenceDestination::PlayNextEvent(Float64 end) {
+void SequenceDestination::SkipTo(Float64 beat, const TempoMap& tempo) {
+  if (!(beat > mEnd) || tempo.SecondsOf(beat) - tempo.SecondsOf(mEnd) < kMostLate) return;
+  for (Track& track : mTracks) {
+    track.picture = track.track->Picture();
+    track.iterator.SeekIfEdited(*track.picture, mEnd);
+    if (track.isHeard) PlaySettings(track, track.iterator, beat);
+    track.iterator.Seek(*track.picture, beat);
+  }
+  mEnd = beat;
+}
+
+/// The track that has the next event before a beat, and when that is played; null when there is none.
+SequenceDestination::Track* SequenceDestination::FindNextEvent(Float64& ioBeat) {
   Track* next = nullptr;
-  Float64 beat = end;
   for (Track& track : mTracks) {
     const MusicEvent* const event = track.iterator.Current(*track.picture);
-    if (!event || track.iterator.BeatOf(*track.picture, *event) >= beat) continue;
-    beat = track.iterator.BeatOf(*track.picture, *event);
+    if (!event || track.iterator.BeatOf(*track.picture, *event) >= ioBeat) continue;
+    ioBeat = track.iterator.BeatOf(*track.picture, *event);
     next = &track;
   }
-  if (!next) return false;
-  const MusicEvent& event = *next->iterator.Current(*next->picture);
-  next->iterator.Advance(*next->picture);
-  if (next->isHeard) Play(event, beat, *next, TimeOf(beat));
-  return true;
+  return next;
 }
 
 void SequenceDestination::Play(const MusicEvent& event, Float64 beat, Track& track, UInt64 time) {

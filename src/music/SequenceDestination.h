@@ -22,6 +22,10 @@ class SequenceDestination {
   virtual void Chase(Float64 beat);
   /// From where the last call ended, or from the beat of the chase.
   void PlayTo(Float64 end);
+  static constexpr Float64 kMostLate = 0.3;  // seconds that notes may come late, and then at once
+  /// Goes on to a beat with all settings and without the notes on the way, if these would come too late: the device,
+  /// the program or this unit alone stood still for a while.
+  void SkipTo(Float64 beat, const TempoMap& tempo);
   /// Ends the notes, and lets go of pedals and bent pitches. False when there is no room for all the messages just now.
   bool AllNotesOff();
 
@@ -71,7 +75,8 @@ class SequenceDestination {
 
   MusicEventList ChaseTrack(const SequenceTrack& track, Float64 beat) const;
   void MeetSettings(Track& track);
-  bool PlayNextEvent(Float64 end);
+  void PlaySettings(Track& track, PlaybackIterator iterator, Float64 end);
+  Track* FindNextEvent(Float64& ioBeat);
   void Play(const MusicEvent& event, Float64 beat, Track& track, UInt64 time);
   void CallUser(const MusicEvent& event, const Track& track);
   bool EndNoteAt(const NoteOff& noteOff);

@@ -9,6 +9,7 @@
 #include "Quillon/Quillon.h"
 #include "platform/runtime/QLRef.h"
 #include "platform/threads/PerProcess.h"
+#include "units/framework/AUBase.h"
 #include "units/graph/AUGraphRetain.h"
 #include "utility/HvHostTimeBase.h"
 
@@ -50,6 +51,7 @@ SequencePlayer::~SequencePlayer() {
 template <class Change>
 void SequencePlayer::Control(Change&& change) {
   if (IsInsideCallback()) Throw(kMusicError_Playing);
+  const AUBase::CallsUnderLock calls(nullptr);  // listeners may wait for those who want the lock
   const HvMutex::Locker lock(mLock);
   const AUGraphUse use(mNodes.empty() ? nullptr : mSequence->GetGraph());
   change();
@@ -191,6 +193,14 @@ void SequencePlayer::CheckUnits() {
   for (const auto& node : mNodes) node->CheckUnit();
 }
 
+/// False when the graph was closed or uninitialized since it was prepared, even if it is open again.
+bool SequencePlayer::IsGraphReady() const {
+  if (mNodes.empty()) return true;
+  UInt8 isInitialized = false;
+  AUGraphIsInitialized(mSequence->GetGraph(), &isInitialized);
+  return isInitialized && std::ranges::all_of(mNodes, [](const auto& node) { return node->CheckUnit(); });
+}
+
 /// Prepares the destinations for the start beat. Those of MIDI may have got some more before the stop.
 void SequencePlayer::Rewind() {
   CheckUnits();
@@ -217,7 +227,7 @@ void SequencePlayer::Start() {
     if (!mSequence) Throw(kMusicError_NoSequence);
     if (mIsPlaying) return;
     if (mSequence->IsBeingPlayed()) Throw(kMusicError_Playing);
-    if (!mIsPrepared) Preroll();
+    if (!mIsPrepared || !IsGraphReady()) Preroll();
     if (!mNodes.empty()) {
       StartGraph();
       mIsPlaying = true;
@@ -269,6 +279,7 @@ void SequencePlayer::SetPosition(Float64 beat) {
   Control([&] {
     if (!mSequence) Throw(kMusicError_NoSequence);
     beat = std::max(0.0, beat);
+    if (std::isinf(beat)) Throw(kParameterError);
     if (!mIsPlaying) {
       Unprepare();
       GoTo(beat);
@@ -381,17 +392,16 @@ void SequencePlayer::BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames) 
   if (pass != RenderGate::kOpen || mIsMoving) return;
   const bool isFirst = mStartTime == 0;
   const Float64 end = timeStamp.sampleTime + frames;
-  // With the frames that were left out before it.
-  const Float64 window = isFirst ? frames : std::max<Float64>(frames, end - mNextFrame);
+  const Float64 leftOut = isFirst ? 0 : std::max(timeStamp.sampleTime - mNextFrame, 0.0);  // frames before it
   mNextFrame = end;
 
   const UInt64 hostTime =
       timeStamp.flags & kAudioTimeStamp_HostTimeValid ? timeStamp.hostTime : HvHostTimeBase::GetCurrentTime();
   const Float64 clockRate = timeStamp.flags & kAudioTimeStamp_RateScalarValid ? timeStamp.rateScalar : 1;
   const Float64 rate = mPlayRate;
-  mSliceStart = mSliceEnd.load();
+  mSliceStart = leftOut == 0 ? mSliceEnd.load() : BeatAfter(mSliceEnd, leftOut / mSampleRate * rate);
   SetAnchor(hostTime, clockRate * rate, mSliceStart);
-  mSliceEnd = BeatAfter(mSliceStart, window / mSampleRate * rate);
+  mSliceEnd = BeatAfter(mSliceStart, frames / mSampleRate * rate);
 
   if (!mEndpoints.empty()) {
     // They stay some slices ahead.
@@ -400,12 +410,19 @@ void SequencePlayer::BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames) 
       const Float64 lead = std::ceil(kLead * mSampleRate / frames) * frames;
       mEndpointEnd = std::max(mEndpointEnd, BeatAfter(mSliceEnd, lead / mSampleRate * rate));
     } else {
-      mEndpointEnd = BeatAfter(mEndpointEnd, window / mSampleRate * rate);
+      mEndpointEnd = BeatAfter(mEndpointEnd, (leftOut + frames) / mSampleRate * rate);
     }
-    for (const auto& endpoint : mEndpoints) endpoint->PlayTo(mEndpointEnd);
+    PlayEndpointsTo(mEndpointEnd);
     mSentTo = HostTimeOf(mEndpointEnd);
   }
   if (isFirst) mStartTime = hostTime;
+}
+
+void SequencePlayer::PlayEndpointsTo(Float64 beat) {
+  for (const auto& endpoint : mEndpoints) {
+    endpoint->SkipTo(mSliceStart, mSequence->PlayedMaps()->tempo);
+    endpoint->PlayTo(beat);
+  }
 }
 
 // By the thread
@@ -429,11 +446,16 @@ void SequencePlayer::PlayAhead() {
   const RenderGate::Pass pass(mSequence->Gate());
   if (pass != RenderGate::kOpen || mIsMoving) return;
   constexpr Float64 kAhead = 0.15;  // seconds
-  const UInt64 end = HvHostTimeBase::GetCurrentTime() + HvHostTimeBase::FromSeconds(kAhead);
+  const UInt64 now = HvHostTimeBase::GetCurrentTime();
+  const UInt64 end = now + HvHostTimeBase::FromSeconds(kAhead);
   const Float64 rate = mPlayRate;
   mSliceStart = mSliceEnd.load();
+  if (now > mSentTo + HvHostTimeBase::FromSeconds(SequenceDestination::kMostLate)) {  // the program stood still
+    mSliceStart = BeatAfter(mSliceStart, HvHostTimeBase::ToSeconds(now - mSentTo) * rate);
+    mSentTo = now;
+  }
   mSliceEnd = BeatAfter(mSliceStart, HvHostTimeBase::ToSeconds(end - mSentTo) * rate);
   SetAnchor(mSentTo, rate, mSliceEnd);
-  for (const auto& endpoint : mEndpoints) endpoint->PlayTo(mSliceEnd);
+  PlayEndpointsTo(mSliceEnd);
   mSentTo = end;
 }

@@ -73,6 +73,7 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
   void Rewind();
   UInt64 EndOfSentMessages() const;
   void CheckUnits();
+  bool IsGraphReady() const;
   void SetAnchor(UInt64 hostTime, Float64 speed, Float64 end);
   Float64 BeatAt(const Anchor& anchor, UInt64 hostTime) const;
   Float64 BeatAfter(Float64 beat, Float64 seconds) const;
@@ -84,6 +85,7 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
                          UInt32 frames, AudioBufferList* ioData);
   void BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames);
 
+  void PlayEndpointsTo(Float64 beat);
   void StartThread();
   void PlayAhead();
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <limits>
 
 #include "music/MIDIState.h"
 #include "music/PlaybackIterator.h"
@@ -82,18 +81,16 @@ MusicEventList ChaseTrack(const TrackPicture& track, Float64 beat, const ChaseOp
   Chase chase(options);
   PlaybackIterator iterator;
   iterator.Seek(track, 0);
-  const auto nextBeat = [&] {
-    const MusicEvent* const event = iterator.Current(track);
-    return event ? iterator.BeatOf(track, *event) : std::numeric_limits<Float64>::infinity();
-  };
+  const auto nextBeat = [&] { return iterator.BeatOf(track, *iterator.Current(track)); };
+  const auto isDue = [&] { return iterator.Current(track) && nextBeat() <= beat; };
   const auto collect = [&] {
-    for (size_t left = track.events->size(); left != 0 && nextBeat() <= beat; --left, iterator.Advance(track)) {
+    for (size_t left = track.events->size(); left != 0 && isDue(); --left, iterator.Advance(track)) {
       chase.Add(*iterator.Current(track), nextBeat() == beat);
     }
   };
   // The track once and then its last loop: those between them leave nothing behind.
   collect();
-  if (nextBeat() <= beat) {
+  if (isDue()) {
     iterator.Seek(track, std::max(nextBeat(), beat - track.loop.loopDuration));
     collect();
   }

@@ -80,6 +80,23 @@ TEST_F(EndpointsTest, TracksCatchUpBeforeTheyAreHeard) {
   EXPECT_EQ(packets[2].bytes, (Bytes{0x90, 62, 100}));
 }
 
+TEST_F(EndpointsTest, AResetDoesNotUndoTheProgramBehindIt) {
+  const MusicTrack track = mMusic.Notes({});
+  const struct {
+    UInt32 length;
+    UInt8 data[6];
+  } reset{6, {0xF0, 0x7E, 0x7F, 9, 1, 0xF7}};
+  EXPECT_EQ(MusicTrackNewMIDIRawDataEvent(track, 0, reinterpret_cast<const MIDIRawData*>(&reset)), 0);
+  const MIDIChannelMessage program{0xC0, 5, 0, 0};
+  EXPECT_EQ(MusicTrackNewMIDIChannelEvent(track, 0, &program), 0);
+  Music::AddNote(track, 0, 60);
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
+  const std::vector<Packet> packets = PlayUntil(60);
+  ASSERT_EQ(packets.size(), 5u);  // the program comes first, too, for notes that other tracks begin with
+  EXPECT_EQ(packets[1].bytes[0], 0xF0);
+  EXPECT_EQ(packets[2].bytes, (Bytes{0xC0, 5}));
+}
+
 /// What ends notes at the stop does not come behind those of the next start.
 TEST_F(EndpointsTest, NotesOutliveAnEarlierStop) {
   Music::AddNote(mMusic.Notes({}), 0, 60, 1);
@@ -93,6 +110,21 @@ TEST_F(EndpointsTest, NotesOutliveAnEarlierStop) {
     if (messages.size() < 3) messages.push_back(packet.bytes);
   }
   EXPECT_EQ(messages, (std::vector<Bytes>{{0x90, 60, 100}, {0x90, 60, 0}, {0x90, 60, 100}}));
+}
+
+/// The numbers of their durations are a little too large: that must not cost the next note, or the loop its first one.
+TEST_F(EndpointsTest, TripletsOfOneKeyAllLastInALoop) {
+  const MusicTrack track = mMusic.Notes({});
+  for (int i = 0; i < 3; ++i) Music::AddNote(track, i / 3.0, 60, 1 / 3.0f);
+  ASSERT_EQ(SetTrackValue(track, kTrackProperty_LoopInfo, MusicTrackLoopInfo{1, 2}), 0);
+  Music::AddNote(mMusic.Notes({}), 2, 61);
+  ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
+  const std::vector<Packet> packets = PlayUntil(61);
+  ASSERT_EQ(packets.size(), 14u);
+  for (int i = 0; i < 6; ++i) {
+    EXPECT_EQ(packets[2 * i].bytes[2], 100);
+    EXPECT_NEAR(packets[2 * i + 1].time - packets[2 * i].time, 1e9 / 6, 1e6);
+  }
 }
 
 TEST_F(EndpointsTest, NotesEndBehindTheirStarts) {
@@ -153,8 +185,9 @@ TEST_F(EndpointsTest, CallbacksMayAddTracksAndAskForTimes) {
 
 TEST_F(EndpointsTest, LongMessagesOutliveTheirTrack) {
   const MusicTrack track = mMusic.Notes({0});
-  Bytes raw(4 + 300, 1);
-  raw[0] = 300 & 0xFF, raw[1] = 300 >> 8, raw[2] = raw[3] = 0, raw[4] = 0xF0;
+  constexpr int kLength = 1020;  // does not fit into a packet of the player's
+  Bytes raw(4 + kLength, 1);
+  raw[0] = kLength & 0xFF, raw[1] = kLength >> 8, raw[2] = raw[3] = 0, raw[4] = 0xF0;
   ASSERT_EQ(MusicTrackNewMIDIRawDataEvent(track, 0, reinterpret_cast<const MIDIRawData*>(raw.data())), 0);
   ASSERT_EQ(MusicSequenceSetMIDIEndpoint(mMusic, mReceiver), 0);
   ASSERT_EQ(MusicPlayerStart(mPlayer), 0);

@@ -227,6 +227,23 @@ TEST(MidiFile, SavesTheEndOfEveryNote) {
   EXPECT_EQ(Describe(copy.Track(0)), "60:0-0 61:0-96 60:96-96 ");
 }
 
+/// Also where it begins and ends between two ticks.
+TEST(MidiFile, EndsANoteBeforeItsKeyIsStruckAgain) {
+  const Music music;
+  const MusicTrack track = music.Notes({});
+  for (int i = 0; i < 100; ++i) Music::AddNote(track, i * 7 / 960., 60, 7 / 960.f);
+  std::vector<int> starts, ends;
+  for (const std::string& event : EventsSeenInside(music.Save())) {
+    if (event.find("Note_on_c") != event.npos) starts.push_back(std::stoi(event));
+    if (event.find("Note_off_c") != event.npos) ends.push_back(std::stoi(event));
+  }
+  std::ranges::sort(starts);
+  std::ranges::sort(ends);
+  ASSERT_EQ(starts.size(), 100u);
+  ASSERT_EQ(ends.size(), 100u);
+  for (size_t i = 1; i < 100; ++i) EXPECT_LE(ends[i - 1], starts[i]);
+}
+
 TEST(MidiFile, SplitsChannels) {
   const Bytes track{0, 0x99, 60, 100, 0, 0x90, 61, 100, 96, 61, 0, 0, 0xFF, 3, 1, 'T', 96, 0xFF, 0x2F, 0};
   const Music music;

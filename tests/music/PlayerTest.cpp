@@ -129,6 +129,7 @@ class PlayerTest : public testing::Test {
 
 TEST_F(PlayerTest, NotesComeAtTheirFrames) {
   mMusic.Notes({0, 1, 2});
+  EXPECT_EQ(MusicTrackNewExtendedTempoEvent(mMusic.Tempo(), 2, 30), 0);  // inside a slice
   for (const Float64 rate : {1.0, 2.0}) {
     SCOPED_TRACE(rate);
     EXPECT_EQ(MusicPlayerSetTime(mPlayer, 0), 0);
@@ -150,6 +151,22 @@ TEST_F(PlayerTest, GoesOnWhereItStopped) {
   EXPECT_EQ(MusicPlayerSetTime(mPlayer, 3.25), 0);
   EXPECT_EQ(Position(), 3.25);
   EXPECT_EQ(Onsets(Play(30'000)), (Times{0.25, 0.75}));
+}
+
+/// The device or the whole program may have stood still for a while.
+TEST_F(PlayerTest, SkipsTheNotesThatItMissed) {
+  const MusicTrack track = mMusic.Notes({0, 1, 2, 3, 4, 5, 6, 7});
+  const ParameterEvent event{0, kUnitScope_Global, 0, 1};
+  ASSERT_EQ(MusicTrackNewParameterEvent(track, 3, &event), 0);
+  Render(20'000);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  const Float64 beats = Wait().size() / 22'050. + 6;
+  mFrame += 6 * 22'050;
+  mStops.clear();
+  Render(20'000);
+  EXPECT_EQ(Onsets(Wait()), Times{std::round((7 - beats) * 1e3) / 1e3});
+  EXPECT_EQ(mStops.front().second, 1);
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
 }
 
 /// Beside a graph, MIDI destinations get their messages ahead of time.
@@ -195,6 +212,7 @@ TEST_F(PlayerTest, TellsTheTime) {
   EXPECT_EQ(MusicPlayerGetHostTimeForBeats(mPlayer, 4, &time), 0);
   EXPECT_NEAR(static_cast<Float64>(time), kHostStart + 2e9, 1e3);
   EXPECT_EQ(MusicPlayerGetHostTimeForBeats(mPlayer, -1, &time), -50);
+  EXPECT_EQ(MusicPlayerSetTime(mPlayer, INFINITY), -50);
 }
 
 TEST_F(PlayerTest, RefusesWhatCannotBeWhileItPlays) {
@@ -228,6 +246,15 @@ TEST_F(PlayerTest, GivesUpWhenNothingRenders) {
   EXPECT_EQ(AUGraphIsRunning(mGraph, &isRunning), 0);
   EXPECT_FALSE(isRunning);
   EXPECT_EQ(Onsets(Play(1'000)), Times{0});
+}
+
+TEST_F(PlayerTest, ListenersMayWaitForThoseWhoControlIt) {
+  mMusic.Notes({0});
+  constexpr AudioUnitPropertyListener listener = [](void* player, AudioUnit, UInt32, UInt32, UInt32) {
+    std::thread([&] { EXPECT_EQ(MusicPlayerSetTime(static_cast<MusicPlayer>(player), 0), 0); }).join();
+  };
+  ASSERT_EQ(AudioUnitAddPropertyListener(mOutput, kUnitProperty_IsRunning, listener, mPlayer), 0);
+  Play(1'000);
 }
 
 TEST_F(PlayerTest, CallbacksCannotControlThePlayer) {
@@ -334,6 +361,20 @@ TEST_F(PlayerTest, OutlivesTheUnitsOfItsGraph) {
   EXPECT_EQ(AUGraphGetNodeCount(mGraph, &nodes), 0);
   EXPECT_EQ(nodes, 1u);
   EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+}
+
+TEST_F(PlayerTest, StartsWithTheNewUnitsOfAGraph) {
+  mMusic.Notes({0, 1});
+  EXPECT_EQ(MusicPlayerPreroll(mPlayer), 0);
+  EXPECT_EQ(AUGraphClose(mGraph), 0);
+  EXPECT_EQ(AUGraphOpen(mGraph), 0);
+  EXPECT_EQ(AUGraphInitialize(mGraph), 0);
+  for (const auto& [index, unit] : {std::pair(0, &mOrgan), {1, &mOutput}}) {
+    AUNode node;
+    EXPECT_EQ(AUGraphGetIndNode(mGraph, index, &node), 0);
+    EXPECT_EQ(AUGraphNodeInfo(mGraph, node, nullptr, unit), 0);
+  }
+  EXPECT_EQ(Onsets(Play(30'000)), (Times{0, 1}));
 }
 
 /// What was prepared for a node may have lost it.

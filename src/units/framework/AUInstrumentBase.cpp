@@ -211,9 +211,8 @@ OSStatus AUInstrumentBase::Perform(const SynthEvent& event) {
     case SynthEvent::kAllSoundOff:
       group->AllSoundOff(event.offset);
       break;
-    case SynthEvent::kResetAllControllers:
+    case SynthEvent::kLiftPedals:
       group->LiftPedals(event.offset);
-      group->Controls().Reset();
       break;
   }
   return kNoError;
@@ -257,8 +256,10 @@ OSStatus AUInstrumentBase::HandleProgramChange(UInt8 channel, UInt8 program) {
   return ForControls(channel, [&](MidiControls& controls) { controls.SetProgramChange(program); });
 }
 
+/// The controllers are reset at once, as they are set: those that are set next keep their values.
 OSStatus AUInstrumentBase::HandleResetAllControllers(UInt8 channel) {
-  return Send({SynthEvent::kResetAllControllers, channel, 0});
+  const OSStatus status = ForControls(channel, [](MidiControls& controls) { controls.Reset(); });
+  return status == kNoError ? Send({SynthEvent::kLiftPedals, channel, 0}) : status;
 }
 
 OSStatus AUInstrumentBase::HandleAllNotesOff(UInt8 channel) { return Send({SynthEvent::kAllNotesOff, channel, 0}); }

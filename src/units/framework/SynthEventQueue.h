@@ -16,7 +16,7 @@ struct SynthEvent {
     kSostenutoOff,
     kAllNotesOff,
     kAllSoundOff,
-    kResetAllControllers
+    kLiftPedals
   };
 
   Kind kind;

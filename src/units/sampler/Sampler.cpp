@@ -1,4 +1,5 @@
 #include <cmath>
+#include <cstdio>
 #include <optional>
 
 #include "platform/Saturate.h"
@@ -68,6 +69,10 @@ class Sampler final : public AUInstrumentBase {
     UseProperties(kProperties);
   }
 
+  void PostConstructor() override {
+    AUInstrumentBase::PostConstructor();
+    CountOutputChannels();  // hosts list the parameters before they initialize the unit
+  }
   void PreDestructor() override {
     AUInstrumentBase::PreDestructor();
     mLaterRestore.Wait();
@@ -129,6 +134,7 @@ class Sampler final : public AUInstrumentBase {
   std::array<UInt32, kKeys> GetKeyVelocities() const;
 
   void SendToChannel(UInt32 id, Float32 value, UInt32 offset);
+  void TellVoicesParameters();
   void CountOutputChannels();
   void MeasureOutput(UInt32 frames);
   void TellKeys();
@@ -167,6 +173,7 @@ void Sampler::Initialize() {
   SamplerElement& element = Element();
   element.Sources().Reset();
   mVoices.emplace(element.Sources(), mState->ParameterMaps(), Output(0).GetStreamFormat().sampleRate);
+  TellVoicesParameters();  // notes can start before the first render
   element.SetVoices(&*mVoices);
   SetNotes(mNotes, kMostNotes);
   CountOutputChannels();
@@ -197,12 +204,16 @@ void Sampler::ChangeStreamFormat(UInt32 scope, UInt32 element, const HvStreamBas
 
 // Render
 
-OSStatus Sampler::Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) {
+void Sampler::TellVoicesParameters() {
   for (UInt32 i = 0; i < std::size(kParameters); ++i) {
     const AUParameterRow& row = kParameters[i];
     const Float32 value = std::clamp(Globals().GetParameter(row.id), row.minimum, row.maximum.value);
     mVoices->SetUnitParameter(i, (value - row.minimum) / (row.maximum.value - row.minimum));
   }
+}
+
+OSStatus Sampler::Render(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 frames) {
+  TellVoicesParameters();
   if (const OSStatus status = AUInstrumentBase::Render(ioActionFlags, timeStamp, frames)) return status;
   mIsActive = ActiveNotes() != 0;
   TellKeys();
@@ -454,7 +465,8 @@ AudioUnitParameterInfo Sampler::GetParameterInfo(UInt32 scope, UInt32 id) {
   if (channel >= mOutputChannels) return AUInstrumentBase::GetParameterInfo(scope, id);
   AudioUnitParameterInfo info = Describe(kOutputLevel);
   info.clumpID = kOutputClump;
-  info.nameString = QLStringCreateWithFormat("%s %u", kOutputLevel.name, channel);
+  std::snprintf(info.name, sizeof info.name, "%s %u", kOutputLevel.name, channel);
+  info.nameString = QLStringCreateWithUTF8(info.name);
   info.flags |= kParameterFlag_ReleaseName;
   return info;
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <complex>
 #include <cstring>
+#include <fstream>
 #include <numbers>
 
 #include "Sonorix/AUSampler.h"
@@ -112,5 +113,27 @@ TEST(RealBankTest, HeldNotesAreAsLoudAsElsewhere) {
   const auto [least, most] = std::ranges::minmax(differences);
   EXPECT_LT(most - least, 2) << testing::PrintToString(differences);
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which have a memory of their own
+/// There are banks of hundreds of megabytes.
+TEST(RealBankTest, LeavesNoMemoryBehind) {
+  const auto memory = [] {
+    SInt64 total, resident, shared;
+    std::ifstream("/proc/self/statm") >> total >> resident >> shared;
+    return resident - shared;
+  };
+  const QLRef bank = QLRef::Adopt(QLURLCreateWithFilePath(kBank, false));
+  const SInt64 before = memory();
+  SInt64 most = 0;
+  for (int round = 0; round < 2; ++round) {
+    const Unit unit = OpenBuiltInUnit(kComponentType_MusicDevice, kUnitSubtype_Sampler);
+    for (UInt8 program = 0; program < 100; ++program) {
+      ASSERT_EQ(unit.Set(kSamplerProperty_BankPreset, AUSamplerBankPreset{bank, 0x79, 0, program}), 0);
+    }
+    most = memory() - before;
+  }
+  EXPECT_LT(memory() - before, most / 3);
+}
+#endif
 
 }  // namespace

@@ -394,6 +394,50 @@ TEST_F(SamplerTest, SoundingNotesFollowChanges) {
   EXPECT_EQ(Peak(signal), 0);
 }
 
+/// A soft note does not become a loud one on its way out.
+TEST_F(SamplerTest, NotesFadeAsTheyAreWhenTheirSoundGoes) {
+  const QLRef state = QLRef::Adopt(mUnit.Get<QLTypeRef>(kUnitProperty_ClassInfo));
+  const std::function<OSStatus(const Unit&)> changes[] = {
+      [&](const Unit& unit) { return unit.Set(kSamplerProperty_Enabled, 0u, kSamplerScope_Layer); },
+      [&](const Unit& unit) { return unit.Set(kSamplerProperty_Remove, 0u, kSamplerScope_Instrument); },
+      [&](const Unit& unit) { return unit.Set(kUnitProperty_ClassInfo, state.Get()); }};
+  for (const auto& change : changes) {
+    SCOPED_TRACE(&change - changes);
+    const Unit unit = Open();
+    ASSERT_EQ(AudioUnitInitialize(unit), 0);
+    Render(unit, 512);
+    ASSERT_EQ(MusicDeviceMIDIEvent(unit, 0x90, 69, 10, 0), 0);
+    const Float32 level = Peak(Render(unit, 5120));
+    ASSERT_EQ(change(unit), 0);
+    EXPECT_LE(Peak(Render(unit, 5120)), 1.01f * level);
+    EXPECT_EQ(Peak(Render(unit, 512)), 0);
+  }
+}
+
+/// A music player starts it at the beginning of the first render.
+TEST_F(SamplerTest, TheFirstNoteSoundsAsAnyOther) {
+  const auto play = [](void* unit, UInt32* flags, const AudioTimeStamp*, UInt32, UInt32, AudioBufferList*) -> OSStatus {
+    return *flags & kRenderAction_PreRender ? MusicDeviceMIDIEvent(static_cast<AudioUnit>(unit), 0x90, 69, 127, 0) : 0;
+  };
+  ASSERT_EQ(AudioUnitAddRenderNotify(mUnit, play, mUnit), 0);
+  const Signal first = Render(512);
+  const Unit other = Open();
+  ASSERT_EQ(AudioUnitInitialize(other), 0);
+  Render(other, 512);
+  ASSERT_EQ(AudioUnitAddRenderNotify(other, play, other), 0);
+  EXPECT_EQ(Render(other, 512), first);
+}
+
+TEST_F(SamplerTest, ControllersCanBeSetAfterTheirReset) {
+  Render(512);
+  std::thread([&] {
+    Controller(121, 0);
+    Controller(7, 40);
+    Send(0x90, 69, 127);
+  }).join();
+  EXPECT_LT(Peak(Render(5120)), kFullLevel / 4);
+}
+
 /// Presets come from anywhere.
 TEST_F(SamplerTest, HugeScalesAreHarmless) {
   EXPECT_EQ(mUnit.Set(kSamplerProperty_Enabled, 1u, kSamplerScope_LayerItem, kSamplerItem_Filter), 0);
@@ -528,10 +572,13 @@ TEST_F(SamplerTest, TellsWhatItHas) {
   const auto infoOf = [&](UInt32 parameter) {
     const auto info = mUnit.Get<AudioUnitParameterInfo>(kUnitProperty_ParameterInfo, kUnitScope_Global, parameter);
     const std::string name = HvQLString::GetText(info.nameString, kQLEncoding_UTF8);
+    if (*info.name) {
+      EXPECT_EQ(info.name, name);
+    }
     if (info.flags & kParameterFlag_ReleaseName) QLRelease(info.nameString);
     return name;
   };
-  const auto list = mUnit.Get<std::array<UInt32, 14>>(kUnitProperty_ParameterList);
+  const auto list = Open().Get<std::array<UInt32, 14>>(kUnitProperty_ParameterList);  // also before it is initialized
   EXPECT_EQ(list.back(), kSamplerParameter_OutputLevel + 1u);
   EXPECT_EQ(infoOf(kSamplerParameter_OutputLevel + 1), "Output Amp 1");
   EXPECT_EQ(infoOf(kSamplerParameter_Performance), "Performance Parameter 01");

@@ -65,12 +65,14 @@ void VoiceZone::Update(UInt32 property) {
   mChanges.fetch_or(isOtherSound ? kSound : kSettings);
 }
 
-/// False when the note cannot go on.
+/// False when the note cannot go on. One that fades out does so as it is, whatever its zone has become.
 bool VoiceZone::ApplyChanges() {
   if (mChanges.load(std::memory_order_relaxed) == 0) return true;
-  if (mChanges.exchange(0) & kSound) return false;
-  if (!mZone->IsEnabled() && !mIsFastReleased) FastRelease(0);
-  return ReadSettings() && mOscillator.SetPath(ReadPath());
+  const bool isOtherSound = (mChanges.exchange(0) & kSound) != 0;
+  if (mIsFastReleased) return true;
+  if (!isOtherSound && mZone->IsEnabled()) return ReadSettings() && mOscillator.SetPath(ReadPath());
+  FastRelease(0);
+  return true;
 }
 
 /// Adds up what the zone, its layer, the instrument and the unit say.
