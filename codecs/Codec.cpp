@@ -262,10 +262,12 @@ void Codec::Initialize(const AudioStreamBasicDescription* input, const AudioStre
   mFormats = std::move(formats);
   mContext = std::move(context);
   const auto channels = static_cast<size_t>(mFormats.samples.channelsPerFrame);
-  if (mChannelMap.size() != channels) {
+  const Bytes layout = LayoutOf(mContext->ch_layout);
+  // Only a cookie tells libavcodec more than their number.
+  if (mChannelMap.size() != channels || (mRow.cookie != CookieForm::kNone && mCodersLayout != layout)) {
     mChannelMap.resize(channels);
     std::iota(mChannelMap.begin(), mChannelMap.end(), 0);
-    mLayout = mCodersLayout = LayoutOf(mContext->ch_layout);
+    mLayout = mCodersLayout = layout;
   }
   Reset();
 }
@@ -282,16 +284,30 @@ void Codec::Reset() {
 void Codec::SetLayout(ByteSpan layout) {
   if (!IsWholeChannelLayout(layout.data(), layout.size())) Throw(kCodecError_BadData);
   if (mChannelMap.empty()) Throw(kCodecError_Refused);  // nobody knows yet how many there are
-  const void* pair[] = {mCodersLayout.data(), layout.data()};
+  if (MapChannels(mCodersLayout, layout)) return;
+  // Streams without a cookie tell their speakers in the packets. Until then the application knows them better.
+  const bool isGuess = mIsDecoder && mRow.cookie == CookieForm::kNone;
+  const AVCodec* encoder = isGuess ? avcodec_find_encoder(mRow.codecID) : nullptr;
+  for (auto* known = encoder ? encoder->ch_layouts : nullptr; known && known->nb_channels != 0; ++known) {
+    if (MapChannels(LayoutOf(*known), layout)) return;
+  }
+  Throw(kCodecError_Refused);
+}
+
+/// False when they are not the same channels.
+bool Codec::MapChannels(const Bytes& codersLayout, ByteSpan layout) {
+  const void* pair[] = {codersLayout.data(), layout.data()};
   if (!mIsDecoder) std::swap(pair[0], pair[1]);
   std::vector<UInt32> map(mChannelMap.size());
   UInt32 size = static_cast<UInt32>(map.size() * sizeof map[0]);
   if (AudioFormatGetProperty(kFormatProperty_ChannelMap, sizeof pair, pair, &size, map.data()) != kNoError) {
-    Throw(kCodecError_Refused);
+    return false;
   }
   for (UInt32 i = 0; i < map.size(); ++i) {
-    if (std::ranges::count(map, i) != 1) Throw(kCodecError_Refused);
+    if (std::ranges::count(map, i) != 1) return false;
   }
   mChannelMap = std::move(map);
+  mCodersLayout = codersLayout;
   mLayout.assign(layout.begin(), layout.end());
+  return true;
 }

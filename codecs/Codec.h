@@ -111,6 +111,7 @@ class Codec : public AudioComponentPlugInInterface {
   std::vector<UInt32> GetChannelCounts() const;
   std::vector<UInt32> GetLayoutTags() const;
   void SetLayout(ByteSpan layout);
+  bool MapChannels(const Bytes& codersLayout, ByteSpan layout);
   std::vector<AudioFormatListItem> GetFormatList(const CodecFormatListRequest& request) const;
   PropertyInfo DescribeFormatList() const;
   void CompleteFormatInfo(AudioFormatInfo& info) const;

@@ -85,6 +85,19 @@ bool ReadCookie(const void* cookie, UInt32 size, Fields& fields) {
   return true;
 }
 
+OSStatus WriteCookie(const Fields& fields, void* outCookie, UInt32* ioSize) {
+  if (!outCookie || !ioSize || *ioSize < kAC3CookieSize) return kBadData;
+  auto* out = static_cast<UInt8*>(outCookie);
+  StoreBig<UInt32>(out, kAC3CookieSize);
+  StoreBig<UInt32>(out + 4, FourCC("dac3"));
+  const UInt32 config = fields.fscod << 22 | fields.bsid << 17 | fields.bsmod << 14 | fields.acmod << 11 |
+                        fields.lfeon << 10 | fields.frmsizecod / 2 << 5;
+  out[8] = static_cast<UInt8>(config >> 16);
+  StoreBig<UInt16>(out + 9, static_cast<UInt16>(config));
+  *ioSize = kAC3CookieSize;
+  return kNoError;
+}
+
 template <class T>
 void Give(T* out, const T& value) {
   if (out) *out = value;
@@ -118,16 +131,22 @@ OSStatus ParseAC3MP4Cookie(const void* cookie, UInt32 size, AudioStreamBasicDesc
 
 OSStatus ConvertAC3HeaderToAC3MP4Cookie(const void* header, UInt32 size, void* outCookie, UInt32* ioSize) {
   Fields fields;
-  if (!outCookie || !ioSize || *ioSize < kAC3CookieSize || !ReadHeader(header, size, fields)) return kBadData;
-  auto* out = static_cast<UInt8*>(outCookie);
-  StoreBig<UInt32>(out, kAC3CookieSize);
-  StoreBig<UInt32>(out + 4, FourCC("dac3"));
-  const UInt32 config = fields.fscod << 22 | fields.bsid << 17 | fields.bsmod << 14 | fields.acmod << 11 |
-                        fields.lfeon << 10 | fields.frmsizecod / 2 << 5;
-  out[8] = static_cast<UInt8>(config >> 16);
-  StoreBig<UInt16>(out + 9, static_cast<UInt16>(config));
-  *ioSize = kAC3CookieSize;
-  return kNoError;
+  return ReadHeader(header, size, fields) ? WriteCookie(fields, outCookie, ioSize) : kBadData;
+}
+
+OSStatus MakeAC3MP4Cookie(const AudioStreamBasicDescription& format, void* outCookie, UInt32* ioSize) {
+  constexpr UInt32 kUsualVersion = 8;
+  const auto* rate = std::ranges::find(kAC3SampleRates, format.sampleRate);
+  if (rate == std::end(kAC3SampleRates)) return kBadData;
+  Fields fields{.fscod = static_cast<UInt32>(rate - kAC3SampleRates), .bsid = kUsualVersion};
+  for (fields.lfeon = 0; fields.lfeon <= 1; ++fields.lfeon) {
+    for (fields.acmod = 1; fields.acmod < std::size(kModes); ++fields.acmod) {
+      if (fields.Description().channelsPerFrame == format.channelsPerFrame) {
+        return WriteCookie(fields, outCookie, ioSize);
+      }
+    }
+  }
+  return kBadData;
 }
 
 OSStatus ConvertAC3MP4CookieToAC3Header(const void* cookie, UInt32 size, void* outHeader, UInt32* ioSize) {

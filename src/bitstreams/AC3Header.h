@@ -22,6 +22,9 @@ OSStatus ParseAC3MP4Cookie(const void* cookie, UInt32 size, AudioStreamBasicDesc
 OSStatus ConvertAC3HeaderToAC3MP4Cookie(const void* header, UInt32 size, void* outCookie, UInt32* ioSize);
 OSStatus ConvertAC3MP4CookieToAC3Header(const void* cookie, UInt32 size, void* outHeader, UInt32* ioSize);
 
+/// The cookie of a recording that has no frame: 0 or '!dat'.
+OSStatus MakeAC3MP4Cookie(const AudioStreamBasicDescription& format, void* outCookie, UInt32* ioSize);
+
 constexpr UInt32 GetAC3CookieSize() { return kAC3CookieSize; }
 
 /// Looks at the frame at the start of a buffer, which must outlive the parser.

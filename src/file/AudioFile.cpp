@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
+
 #include "Quillon/Quillon.h"
 #include "file/AudioFileFormatRegistry.h"
 #include "file/AudioFileObjectHandle.h"
@@ -129,7 +131,7 @@ OSStatus AudioFileCreateWithURL(QLURLRef url, OSType fileType, const AudioStream
     *outFile = nullptr;
     file->CheckDataFormat(description);
     const int descriptor = open(path.c_str(), O_RDWR | O_CLOEXEC | (exists ? 0 : O_CREAT | O_EXCL), 0644);
-    if (descriptor < 0) Throw(kFileError_Permissions);
+    if (descriptor < 0) Throw(errno == ENOENT || errno == ENOTDIR ? kFileError_FileNotFound : kFileError_Permissions);
     auto source = std::make_unique<UnixFile_DataSource>(descriptor, kFilePermission_ReadWrite);
     try {
       file->DoInitialize(std::make_unique<Cached_DataSource>(std::move(source)), description, flags);
@@ -219,7 +221,10 @@ OSStatus AudioFileWritePackets(AudioFileID ref, UInt8 useCache, UInt32 numberByt
                                UInt32* ioNumberPackets, const void* buffer) {
   if (!ioNumberPackets) return kParameterError;
   return LockedCall(ref, [&](AudioFileObject& file) {
-    if (!file.CanWrite()) Throw(kFileError_Permissions);
+    if (!file.CanWrite()) {
+      *ioNumberPackets = 0;
+      Throw(kFileError_Permissions);
+    }
     file.WritePackets(useCache, numberBytes, packetDescriptions, startPacket, *ioNumberPackets, buffer);
   });
 }

@@ -54,14 +54,17 @@ const AudioFileFormat* AudioFileFormatRegistry::GetFormatForFile(std::string_vie
   const AudioFileFormat* hinted = Get(typeHint);
   const Match hintMatch = hinted ? MatchOf(*hinted, data) : Match::kNo;
   if (hintMatch == Match::kYes) return hinted;
+  const AudioFileFormat* proven = GetFormatForData(data);
   if (!extension.empty()) {
     const auto found = std::ranges::find_if(kFormats, [&](const auto* format) {
       const AudioFileTypeNames& names = format->names;
-      return (Contains(names.extensions, extension) || Contains(names.foreignExtensions, extension)) &&
-             MatchOf(*format, data) != Match::kNo;
+      if (!Contains(names.extensions, extension) && !Contains(names.foreignExtensions, extension)) return false;
+      const Match match = MatchOf(*format, data);
+      // Many files have a wrong name: what another format proves counts more than what this one does not deny.
+      return match == Match::kYes || (match == Match::kMaybe && (!proven || proven->open == format->open));
     });
     if (found != kFormats.end()) return *found;
   }
-  if (const AudioFileFormat* proven = GetFormatForData(data)) return proven;
+  if (proven) return proven;
   return hintMatch != Match::kNo ? hinted : nullptr;
 }

@@ -36,7 +36,8 @@ bool GetMetaHeader(XingHeader& header, const void* frame, UInt32 length, bool* o
 
   const auto* tag = static_cast<const UInt8*>(frame) + tagOffset;
   if (outIsLAME && length >= tagOffset + kMetaHeaderSize + kLAMETagSize) {
-    *outIsLAME = LoadBig<UInt32>(tag + kMetaHeaderSize) == FourCC("LAME");
+    const UInt32 encoder = LoadBig<UInt32>(tag + kMetaHeaderSize);
+    *outIsLAME = encoder == FourCC("LAME") || encoder == FourCC("Lavc") || encoder == FourCC("Lavf");
   }
   ByteReader reader(tag, kMetaHeaderSize);
   const UInt32 name = reader.Be32();

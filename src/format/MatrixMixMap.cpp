@@ -112,16 +112,29 @@ struct MixLayout {
     FoldLabels(channels);
   }
 
+  bool Has(UInt32 label) const {
+    return std::ranges::find(channels, label, &AudioChannelDescription::channelLabel) != channels.end();
+  }
+  void Rename(UInt32 from, UInt32 to) {
+    for (AudioChannelDescription& channel : channels) {
+      if (channel.channelLabel == from) channel.channelLabel = to;
+    }
+  }
+
   /// Matrix-encoded channels are left and right where there are no others.
   void FoldMatrixPair() {
-    const auto has = [&](UInt32 label) {
-      return std::ranges::find(channels, label, &AudioChannelDescription::channelLabel) != channels.end();
-    };
-    if ((has(L) && has(Lt)) || (has(R) && has(Rt))) return;
-    for (AudioChannelDescription& channel : channels) {
-      if (channel.channelLabel == Lt) channel.channelLabel = L;
-      if (channel.channelLabel == Rt) channel.channelLabel = R;
-    }
+    if ((Has(L) && Has(Lt)) || (Has(R) && Has(Rt))) return;
+    Rename(Lt, L);
+    Rename(Rt, R);
+  }
+
+  /// In the WAVE files of films the surround speakers stand at the sides, and in 7.1 others behind them.
+  void FoldSides() {
+    if (!Has(Lsd) || !Has(Rsd) || Has(Rls) || Has(Rrs)) return;
+    Rename(Ls, Rls);
+    Rename(Rs, Rrs);
+    Rename(Lsd, Ls);
+    Rename(Rsd, Rs);
   }
 
   UInt32 Speakers() const {
@@ -147,7 +160,10 @@ class MixMatrix {
     if (MixMatrixStereo()) return std::move(mGains);
     mInput.FoldMatrixPair();
     mOutput.FoldMatrixPair();
-    if (!PassSpeakers() && !FoldDown() && !MixEncoded()) Throw(kFormatError_UnsupportedFormat);
+    if (PassSpeakers() || FoldDown() || MixEncoded()) return std::move(mGains);
+    mInput.FoldSides();
+    mOutput.FoldSides();
+    if (!FoldDown()) Throw(kFormatError_UnsupportedFormat);
     return std::move(mGains);
   }
 

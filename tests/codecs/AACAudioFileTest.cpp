@@ -50,6 +50,23 @@ TEST(AACAudioFile, ReadsWhatAnEncoderWrites) {
   }
 }
 
+TEST(AACAudioFile, ReadsRecordingsOfRadio) {
+  const TemporaryFolder folder;
+  const std::string path = MakeAAC(folder, "-ar 44100 -ac 2");
+  const std::vector<UInt8> whole = ReadWholeFile(path);
+  const auto packets = static_cast<SInt64>(ProbePackets(path).size());
+  std::vector<UInt8> tagged = {'I', 'D', '3', 4, 0, 0, 0, 0, 0, 63};  // a live stream comes in pieces like this
+  tagged.resize(tagged.size() + 63);
+  tagged.insert(tagged.end(), whole.begin(), whole.end());
+  std::vector<UInt8> pieces = tagged;
+  pieces.insert(pieces.end(), tagged.begin(), tagged.end());
+  const std::vector<UInt8> cut(whole.begin() + 100, whole.end());
+  for (const auto& [content, expected] : {std::pair{tagged, packets}, {pieces, 2 * packets}, {cut, packets - 1}}) {
+    WriteWholeFile(folder / "radio.aac", content);
+    EXPECT_EQ(OpenFile::Read(folder / "radio.aac").Get<SInt64>(kFileProperty_NumberPackets), expected);
+  }
+}
+
 TEST(AACAudioFile, ReadsHeadersAlongWhereThereIsRoom) {
   constexpr AudioStreamBasicDescription kFormat{
       .sampleRate = 44100, .formatID = SONORIX_4CC("aac "), .framesPerPacket = 1024, .channelsPerFrame = 2};

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "Media.h"
+#include "support/AudioFiles.h"
 #include "support/Damage.h"
 #include "support/ExtFile.h"
 
@@ -76,6 +77,7 @@ TEST(CompressedFiles, SoundAsInOtherPrograms) {
            Case{"layer3.wav", "ffmpeg -v error -i in.wav -c:a libmp3lame "},
            Case{"constant.mp3", "lame --quiet -b 128 in.wav "},
            Case{"variable.mp3", "lame --quiet -V 4 in.wav "},
+           Case{"other.mp3", "ffmpeg -v error -i in.wav "},
            Case{"raw.aac", "ffmpeg -v error -i in.wav -c:a aac -aac_pns 0 "},
            Case{"dolby.ac3", "ffmpeg -v error -i in.wav ", 0.001},
            Case{"plain.m4a", "ffmpeg -v error -i in.wav -c:a aac -aac_pns 0 "},
@@ -183,6 +185,83 @@ TEST(CompressedFiles, HoldRecordingsOfAnyLength) {
         EXPECT_TRUE(fileType == kFileType_AC3 ? found >= frames + 256 : found == frames) << found;
       }
     }
+  }
+}
+
+TEST(CompressedFiles, MayHoldNothing) {
+  const TemporaryFolder folder;
+  for (const auto& [fileType, formatID] :
+       {std::pair{kFileType_M4A, "aac "}, std::pair{kFileType_M4A, "qvls"}, std::pair{kFileType_M4A, "ac-3"},
+        std::pair{kFileType_HVF, "aac "}, std::pair{kFileType_HVF, "ac-3"}}) {
+    SCOPED_TRACE(testing::Message() << "file type " << fileType << ", " << formatID);
+    const AudioStreamBasicDescription format = {
+        .sampleRate = 44100, .formatID = SONORIX_4CC(formatID), .channelsPerFrame = 2};
+    ExtFile recording = ExtFile::Create(folder / "out", fileType, format);
+    ASSERT_EQ(recording.SetClientFormat(LinearPCM(44100, 2, 32, true, true)), 0);
+    ASSERT_EQ(recording.Dispose(), 0);
+    const ExtFile file = OpenAsFloats(folder / "out");
+    EXPECT_EQ(file.Get<SInt64>(kExtFileProperty_NumberFrames), 0);
+    EXPECT_TRUE(ReadFrames(file, 1000).empty());
+  }
+}
+
+TEST(CompressedFiles, GoOnWhenTheDiskHasRoomAgain) {
+  const TemporaryFolder folder;
+  const AudioStreamBasicDescription format = {
+      .sampleRate = 44100, .formatID = SONORIX_4CC("aac "), .channelsPerFrame = 2};
+  ExtFile recording = ExtFile::Create(folder / "out.m4a", kFileType_M4A, format);
+  ASSERT_EQ(recording.SetClientFormat(LinearPCM(44100, 2, 32, true, true)), 0);
+  Samples noise(2 * 44100);
+  std::minstd_rand random;
+  for (Float32& sample : noise) sample = static_cast<Float32>(random()) / static_cast<Float32>(random.max()) - 0.5f;
+  ASSERT_EQ(WriteFrames(recording, noise), 0);
+  {
+    const FullDisk disk(std::filesystem::file_size(folder / "out.m4a") + 1000);
+    EXPECT_NE(WriteFrames(recording, noise), 0);
+  }
+  for (int second = 0; second < 3; ++second) EXPECT_EQ(WriteFrames(recording, noise), 0);
+  EXPECT_EQ(recording.Dispose(), 0);
+  EXPECT_GE(ReadFrames(OpenAsFloats(folder / "out.m4a"), 1000).size(), 4 * noise.size());
+}
+
+TEST(CompressedFiles, AreClosedThoughTheDiskIsFull) {
+  const TemporaryFolder folder;
+  const AudioStreamBasicDescription format = {
+      .sampleRate = 44100, .formatID = SONORIX_4CC("aac "), .channelsPerFrame = 2};
+  ExtFile recording = ExtFile::Create(folder / "out.m4a", kFileType_M4A, format);
+  const auto file = recording.Get<AudioFileID>(kExtFileProperty_AudioFile);
+  const Float64 noReserve = 0;  // so that the table of packets does not fit before the audio
+  ASSERT_EQ(AudioFileSetProperty(file, kFileProperty_ReserveDuration, sizeof noReserve, &noReserve), 0);
+  ASSERT_EQ(recording.SetClientFormat(LinearPCM(44100, 2, 32, true, true)), 0);
+  ASSERT_EQ(WriteFrames(recording, Samples(2 * 44100 * 30)), 0);
+  const FullDisk disk(std::filesystem::file_size(folder / "out.m4a"));
+  EXPECT_NE(recording.Dispose(), 0);
+  EXPECT_EQ(AudioFileClose(file), kFileError_NotOpen);
+}
+
+/// In the first frame of a stream, or in its cookie, stands where its speakers are.
+TEST(CompressedFiles, KeepSurroundSpeakersOnTheirSides) {
+  const TemporaryFolder folder;
+  const std::string in = folder / "in.wav";
+  RunTool("sox -D -r 48000 -n -b 16 -c 4 " + in + " synth 20000s sine 300 sine 300 sine 300 sine 300 remix 0 0 3 0");
+  for (const std::string name : {"a.m4a", "a.ac3", "ac3.mp4"}) {
+    SCOPED_TRACE(name);
+    RunTool("ffmpeg -v error -i " + in + " -af 'aformat=channel_layouts=" + (name == "a.m4a" ? "quad" : "quad(side)") +
+            "' " + (name == "ac3.mp4" ? "-c:a ac3 " : "") + folder / name);
+    ExtFile file = ExtFile::Open(folder / name);
+    ASSERT_EQ(file.SetClientFormat(LinearPCM(48000, 2, 32, true, true)), 0);
+    const UInt32 on = 1;
+    ASSERT_EQ(AudioConverterSetProperty(file.Get<AudioConverterRef>(kExtFileProperty_AudioConverter),
+                                        kConverterProperty_Downmix, sizeof on, &on),
+              0);
+    const Samples found = ReadFrames(file, 1000);
+    Float32 left = 0, right = 0;
+    for (size_t i = 0; i < found.size(); i += 2) {
+      left = std::max(left, std::abs(found[i]));
+      right = std::max(right, std::abs(found[i + 1]));
+    }
+    EXPECT_GT(left, 0.1f);
+    EXPECT_LT(right, 0.01f);
   }
 }
 

@@ -27,6 +27,29 @@ void Enqueue(AudioQueueRef queue, const Bytes* packets, size_t count) {
   ASSERT_EQ(AudioQueueEnqueueBuffer(queue, buffer, count, buffer->packetDescriptions), 0);
 }
 
+std::vector<SInt16> SamplesOf(const Bytes& bytes) {
+  std::vector<SInt16> samples(bytes.size() / 2);
+  std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
+  return samples;
+}
+
+/// What a converter makes of all packets.
+std::vector<SInt16> Decoded(const Media& media, const AudioStreamBasicDescription& pcm) {
+  AudioConverterRef converter = NewDecoder(media, pcm);
+  const AudioConverterPrimeInfo none = {0, 0};
+  EXPECT_EQ(AudioConverterSetProperty(converter, kConverterProperty_PrimeInfo, sizeof none, &none), 0);
+  const std::vector<SInt16> samples = SamplesOf(Decode(converter, media, pcm).runs[0]);
+  AudioConverterDispose(converter);
+  return samples;
+}
+
+/// Without a device queues are mixed in samples of more bits, and rounded afterwards.
+void ExpectNear(const std::vector<SInt16>& heard, const std::vector<SInt16>& expected) {
+  ASSERT_GE(heard.size(), expected.size());
+  const auto isNear = [](int one, int other) { return std::abs(one - other) <= 1; };
+  EXPECT_TRUE(std::equal(expected.begin(), expected.end(), heard.begin(), isNear));
+}
+
 /// Everything is enqueued, and the queue stops behind it.
 struct Queue {
   explicit Queue(const Media& media) {
@@ -49,6 +72,22 @@ struct Queue {
     EXPECT_EQ(AudioQueueGetProperty(ref, kQueueProperty_IsRunning, &isRunning, &size), 0);
     return isRunning;
   }
+  /// So many samples or a few more, without a device.
+  std::vector<SInt16> Render(size_t count, UInt32 channels) const {
+    AudioQueueBufferRef output = nullptr;
+    EXPECT_EQ(AudioQueueAllocateBuffer(ref, 2 * channels * 4096, &output), 0);
+    std::vector<SInt16> heard;
+    AudioTimeStamp time{};
+    time.flags = kAudioTimeStamp_SampleTimeValid;
+    while (heard.size() < count) {
+      EXPECT_EQ(AudioQueueOfflineRender(ref, &time, output, 4096), 0);
+      if (output->byteSize == 0) break;
+      const auto* samples = static_cast<const SInt16*>(output->data);
+      heard.insert(heard.end(), samples, samples + output->byteSize / 2);
+      time.sampleTime += output->byteSize / 2 / channels;
+    }
+    return heard;
+  }
   static void Played(void* self, AudioQueueRef, AudioQueueBufferRef) { ++static_cast<Queue*>(self)->returned; }
 
   AudioQueueRef ref = nullptr;
@@ -56,32 +95,24 @@ struct Queue {
   std::atomic<int> returned = 0;
 };
 
-class QueueOfFiles : public testing::TestWithParam<std::pair<const char*, const char*>> {
+class QueueOfMedia : public testing::Test {
  protected:
-  QueueOfFiles() {
+  QueueOfMedia() {
     static const TemporaryFolder folder;  // a process keeps its device
     sound = folder / "played.wav";
     setenv("SONORIX_RUNTIME_DIR", (folder / "run").c_str(), 1);
     setenv("SONORIX_DEVICE", ("file:" + sound).c_str(), 1);
     EXPECT_EQ(AudioQueueServerInit(nullptr, nullptr), 0);
-
-    AudioConverterRef converter = NewDecoder(media, pcm);
-    const AudioConverterPrimeInfo none = {0, 0};
-    EXPECT_EQ(AudioConverterSetProperty(converter, kConverterProperty_PrimeInfo, sizeof none, &none), 0);
-    decoded = Samples(Decode(converter, media, pcm).runs[0]);
-    AudioConverterDispose(converter);
-  }
-
-  static std::vector<SInt16> Samples(const Bytes& bytes) {
-    std::vector<SInt16> samples(bytes.size() / 2);
-    std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
-    return samples;
   }
 
   std::string sound;
+};
+
+class QueueOfFiles : public QueueOfMedia, public testing::WithParamInterface<std::pair<const char*, const char*>> {
+ protected:
   const Media media = MakeMedia(GetParam().first, GetParam().second, 40000);
   const AudioStreamBasicDescription pcm = LinearPCM(44100, 2, 16, false, true);
-  std::vector<SInt16> decoded;
+  const std::vector<SInt16> decoded = Decoded(media, pcm);
 };
 
 TEST_P(QueueOfFiles, PlaysWhatTheConverterDecodes) {
@@ -92,7 +123,7 @@ TEST_P(QueueOfFiles, PlaysWhatTheConverterDecodes) {
     EXPECT_EQ(queue.returned, queue.enqueued);
   }
   AudioQueueServerTeardown();
-  const std::vector<SInt16> played = Samples(ReadWholeFile(sound));
+  const std::vector<SInt16> played = SamplesOf(ReadWholeFile(sound));
   EXPECT_NE(std::search(played.begin(), played.end(), decoded.begin(), decoded.end()), played.end());
 }
 
@@ -101,22 +132,7 @@ TEST_P(QueueOfFiles, RendersWhatTheConverterDecodes) {
     Queue queue(media);
     ASSERT_EQ(AudioQueueSetOfflineRenderFormat(queue.ref, &pcm, nullptr), 0);
     queue.Play(media);
-    AudioQueueBufferRef output = nullptr;
-    ASSERT_EQ(AudioQueueAllocateBuffer(queue.ref, 4 * 4096, &output), 0);
-    std::vector<SInt16> heard;
-    AudioTimeStamp time{};
-    time.flags = kAudioTimeStamp_SampleTimeValid;
-    while (heard.size() < decoded.size()) {
-      ASSERT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 4096), 0);
-      ASSERT_NE(output->byteSize, 0u) << heard.size();
-      const auto* samples = static_cast<const SInt16*>(output->data);
-      heard.insert(heard.end(), samples, samples + output->byteSize / 2);
-      time.sampleTime += output->byteSize / 4;
-    }
-    heard.resize(decoded.size());
-    // Without a device queues are mixed in samples of more bits, and rounded afterwards.
-    const auto isNear = [](int one, int other) { return std::abs(one - other) <= 1; };
-    EXPECT_TRUE(std::equal(heard.begin(), heard.end(), decoded.begin(), isNear));
+    ExpectNear(queue.Render(decoded.size(), 2), decoded);
     EXPECT_EQ(queue.returned, queue.enqueued);
   }
   AudioQueueServerTeardown();
@@ -125,5 +141,22 @@ TEST_P(QueueOfFiles, RendersWhatTheConverterDecodes) {
 INSTANTIATE_TEST_SUITE_P(, QueueOfFiles,
                          testing::Values(std::pair{"aac ", "sound.m4a"}, std::pair{".mp3", "sound.mp3"}),
                          [](const auto& file) { return file.index == 0 ? "AAC" : "MP3"; });
+
+/// Before its first packet nobody but the application knows the speakers of an AC-3 stream.
+TEST_F(QueueOfMedia, PlaysSurroundSoundFromItsPlaces) {
+  const Media media = MakeMedia("ac-3", "sound.ac3", 40000, 48000, 4,
+                                "ffmpeg -v error -i in.wav -af 'pan=quad(side)|c0=c0|c1=c1|c2=c2|c3=c3' sound.ac3");
+  const AudioStreamBasicDescription pcm = LinearPCM(48000, 4, 16, false, true);
+  const AudioChannelLayout layout = {.layoutTag = 0x840004};  // L R Ls Rs
+  {
+    Queue queue(media);
+    ASSERT_EQ(AudioQueueSetProperty(queue.ref, kQueueProperty_ChannelLayout, &layout, sizeof layout), 0);
+    ASSERT_EQ(AudioQueueSetOfflineRenderFormat(queue.ref, &pcm, &layout), 0);
+    queue.Play(media);
+    const std::vector<SInt16> decoded = Decoded(media, pcm);
+    ExpectNear(queue.Render(decoded.size(), 4), decoded);
+  }
+  AudioQueueServerTeardown();
+}
 
 }  // namespace

@@ -85,6 +85,7 @@ TEST(AudioFile, TellsWhatIsWrongWithACall) {
 
   EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder / "missing.au"); }), kFileError_FileNotFound);
   EXPECT_EQ(StatusOf([&] { OpenFile::Create(folder / "a.au", kFileType_NeXT, kStereo); }), kFileError_FileExists);
+  EXPECT_EQ(StatusOf([&] { OpenFile::Create(folder / "no/a.au", kFileType_NeXT, kStereo); }), kFileError_FileNotFound);
   WriteWholeFile(folder / "empty.au", {});
   EXPECT_EQ(StatusOf([&] { OpenFile::Read(folder / "empty.au"); }), kFileError_InvalidFile);
   WriteWholeFile(folder / "text.txt", NoiseBytes(50));
@@ -132,6 +133,15 @@ TEST(AudioFile, FindsTheFormatBehindTags) {
   tagged.insert(tagged.end(), file.begin(), file.end());
   // NeXT/Sun files have no tags: their reader is found, and then refuses what is no header.
   EXPECT_EQ(StatusOf([&] { MemoryFile(tagged).Read(); }), kFileError_UnsupportedDataFormat);
+}
+
+TEST(AudioFile, IsOpenedWhateverItsNameSays) {
+  const TemporaryFolder folder;
+  for (const char* name : {"song.mp3", "song.aac", "song.wav", "song"}) {
+    SCOPED_TRACE(name);
+    WriteFile(folder / name, NoiseBytes(100));
+    EXPECT_EQ(OpenFile::Read(folder / name).Get<OSType>(kFileProperty_FileType), kFileType_NeXT);
+  }
 }
 
 TEST(AudioFile, LosesNothingThatFitOnTheDisk) {

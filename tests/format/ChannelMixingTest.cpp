@@ -123,6 +123,12 @@ TEST(MatrixMixMap, LayoutsMixAlikeInEveryForm) {
   const auto expected = Mix(kSurround51, kChannelLayoutTag_Stereo);
   EXPECT_EQ(AudioFormatProperty_MatrixMixMap(TestLayout::Bitmap(0x3F), stereo), expected);
   EXPECT_EQ(AudioFormatProperty_MatrixMixMap(TestLayout::Labels({1, 2, 3, 4, 5, 6}), TestLayout::Bitmap(3)), expected);
+
+  // The WAVE files of films have the surround speakers at the sides, and in 7.1 others behind them.
+  EXPECT_EQ(AudioFormatProperty_MatrixMixMap(TestLayout::Bitmap(0x60F), stereo), expected);
+  const TestLayout surround = TestLayout::Tag(kSurround51);
+  EXPECT_EQ(AudioFormatProperty_MatrixMixMap(TestLayout::Bitmap(0x63F), surround),
+            AudioFormatProperty_MatrixMixMap(TestLayout::Labels({1, 2, 3, 4, 33, 34, 5, 6}), surround));
 }
 
 TEST(PanningMatrix, PlacesTheSourceBetweenTwoSpeakers) {

@@ -5,6 +5,7 @@
 
 #include "Sonorix/AudioCodec.h"
 #include "Sonorix/AudioFormat.h"
+#include "file/AudioFileObjectHandle.h"
 #include "file/extended/PropertyCalls.h"
 #include "platform/Saturate.h"
 #include "utility/HvHostTimeBase.h"
@@ -18,6 +19,9 @@ constexpr UInt32 kConverterInstrumentation = FourCC("$ind");
 constexpr UInt32 kConverterInstrumentationSwitch = FourCC("$ins");
 /// Frames that every decoder of MPEG layer 3 puts before those that the file tells of.
 constexpr UInt32 kLayer3DecoderDelay = 529;
+
+/// Whether the layout says more than how many channels there are.
+bool NamesSpeakers(UInt32 layoutTag) { return layoutTag >> 16 != kChannelLayoutTag_Unknown >> 16; }
 
 bool UsesHardwareCodec(AudioConverterRef converter) {
   QLStringRef name = nullptr;
@@ -36,7 +40,11 @@ void ExtAudioFile::ConverterDisposer::operator()(AudioConverterRef converter) co
 OSStatus ExtAudioFile::CloseFile() noexcept {
   mConverter.reset();
   const AudioFileID file = std::exchange(mFile, nullptr);
-  return file && mOwnsFile ? AudioFileClose(file) : OSStatus{kNoError};
+  if (!file || !mOwnsFile) return kNoError;
+  const OSStatus status = AudioFileClose(file);
+  // A file that could not be finished stays open for another attempt. Here nobody can make one.
+  if (status != kNoError) CatchStatus(0, 0, [&] { return AudioFileLocker(file).DeleteHandle(), kNoError; });
+  return status;
 }
 
 UInt32 ExtAudioFile::Read(UInt32, AudioBufferList&) {
@@ -71,8 +79,7 @@ bool ExtAudioFile::FindPlayableFormat() {
   AudioFormatListItem item;
   std::memcpy(&item, list.data() + index * sizeof item, sizeof item);
   mFileFormat = item.format;
-  constexpr UInt32 kUnknownLayout = 0xFFFF0000;
-  if ((item.channelLayoutTag & kUnknownLayout) != kUnknownLayout) mFileLayout.SetWithTag(item.channelLayoutTag);
+  if (NamesSpeakers(item.channelLayoutTag)) mFileLayout.SetWithTag(item.channelLayoutTag);
   return true;
 }
 
@@ -80,10 +87,10 @@ void ExtAudioFile::GetExistingFileInfo() {
   const bool playable = FindPlayableFormat();
   AudioStreamBasicDescription base;
   ThrowIfError(GetFileProperty(mFile, kFileProperty_DataFormat, base), "get audio file's data format");
-  if (!playable) {
-    mFileFormat = base;
-    if (const auto layout =
-            MakeLayout(GetFileBytes(mFile, kFileProperty_ChannelLayout, "get audio file's channel layout"))) {
+  if (!playable) mFileFormat = base;
+  if (mFileLayout.NumberChannels() == 0) {  // the list has only tags, and a bitmap is more than its tag
+    const auto layout = MakeLayout(GetFileBytes(mFile, kFileProperty_ChannelLayout, "get audio file's channel layout"));
+    if (layout && NamesSpeakers(layout->Tag()) && layout->NumberChannels() == mFileFormat.channelsPerFrame) {
       mFileLayout = *layout;
     }
   }
@@ -160,6 +167,9 @@ void ExtAudioFile::MakeConverter(const AudioStreamBasicDescription& source,
     SetConverterProperty(kConverterProperty_DecoderCookie, static_cast<UInt32>(decoderCookie.size()),
                          decoderCookie.data(), mFileFormat.IsPCM());
   }
+  // Without a change of the sample rate there is no quality to set.
+  constexpr UInt32 kQuality = kSampleRateQuality_Highest;
+  AudioConverterSetProperty(converter, kConverterProperty_SampleRateQuality, sizeof kQuality, &kQuality);
   if (UsesHardwareCodec(converter)) {
     ThrowIfError(AudioConverterAcquireHardwareCodec(converter), "couldn't acquire hardware");
   }

@@ -133,6 +133,11 @@ bool ExtAudioFileReader::SkipFrames(UInt32 capacity, AudioBufferList& ioData) {
 UInt32 ExtAudioFileReader::Read(UInt32 frames, AudioBufferList& ioData) {
   if (LacksConverter()) return ExtAudioFile::Read(frames, ioData);
   RequireBuffers(ioData);
+  const auto nothing = [&] {
+    SetByteSizes(ioData, 0);
+    return 0;
+  };
+  if (mFileMaxPacketSize == 0 && GetNumberFrames() <= 0) return nothing();  // a recording that was stopped at once
   if (mClientMaxPacketSize == 0) {
     throw HvXException("client maximum packet size is 0", kExtFileError_MaxPacketSizeUnknown);
   }
@@ -142,10 +147,6 @@ UInt32 ExtAudioFileReader::Read(UInt32 frames, AudioBufferList& ioData) {
   for (const AudioBuffer& buffer : Buffers(ioData)) room = std::min(room, buffer.dataByteSize);
   const UInt32 capacity = room / mClientMaxPacketSize;
   frames = std::min(frames, capacity);
-  const auto nothing = [&] {
-    SetByteSizes(ioData, 0);
-    return 0;
-  };
   if (frames == 0) return nothing();
 
   mPacketReadLimit = UINT32_MAX;

@@ -162,10 +162,10 @@ OSStatus ExtAudioFileWriter::WriteToFile(UInt32 bytes, const AudioStreamPacketDe
                                          UInt32& ioPackets, const void* data) {
   const Stopwatch time(TimeInIO());
   const OSStatus status = AudioFileWritePackets(mFile, true, bytes, descriptions, mPacketPosition, &ioPackets, data);
-  if (status != 0) return status;
+  // Also after a failure: what did fit stays in the file, and the next packets follow it.
   mPacketPosition += ioPackets;
   mFramePosition += FramesOf(ioPackets, descriptions);
-  return kNoError;
+  return status;
 }
 
 OSStatus ExtAudioFileWriter::WriteInputProc(AudioConverterRef, UInt32* ioPackets, AudioBufferList* ioData,

@@ -7,6 +7,7 @@
 #include "file/ADTSCookie.h"
 #include "file/AudioFileFormat.h"
 #include "file/DataFormats.h"
+#include "file/ID3FileTag.h"
 #include "file/formats/FrameFile.h"
 #include "file/stream/FrameStream.h"
 #include "format/FormatInformation.h"
@@ -58,12 +59,33 @@ class AACAudioFile : public FrameFile {
   std::optional<MutableADTSHeader> mHeader;  // of the frames that are written
 };
 
+/// Recordings of radio begin in the midst of a frame. Behind other bytes a frame counts only when one like it follows.
+SInt64 FindFirstFrame(DataSource& source) {
+  constexpr UInt32 kLongestFrame = (1 << 13) - 1;
+  const SInt64 start = EndOfID3Tags(source);
+  const std::vector<UInt8> bytes = source.ReadBlock(start, 2 * kLongestFrame + kLargestHeader);
+  const auto headerAt = [&](size_t position) -> std::optional<ADTSHeader> {
+    ADTSHeader header;
+    const bool isThere =
+        position + kLargestHeader <= bytes.size() && header.Deserialize(&bytes[position], kLargestHeader) == 0;
+    return isThere ? std::optional(header) : std::nullopt;
+  };
+  for (UInt32 skipped = 0; skipped < kLongestFrame; ++skipped) {
+    const auto frame = headerAt(skipped);
+    if (!frame) continue;
+    const auto next = headerAt(skipped + frame->FrameLength());
+    if (skipped == 0 || (next && next->FixedPart() == frame->FixedPart())) return start + skipped;
+  }
+  return start;
+}
+
 void AACAudioFile::OpenFromDataSource() {
-  const std::vector<UInt8> start = mDataSource->ReadBlock(0, kLargestHeader);
+  mDataOffset = FindFirstFrame(*mDataSource);
+  const std::vector<UInt8> start = mDataSource->ReadBlock(mDataOffset, kLargestHeader);
   if (start.size() < kLargestHeader) Throw(kFileError_Unspecified);
   ADTSHeader header;
   ThrowIfError(static_cast<OSStatus>(header.Deserialize(start.data(), kLargestHeader)));
-  const std::vector<UInt8> frame = mDataSource->ReadBlock(0, header.FrameLength());
+  const std::vector<UInt8> frame = mDataSource->ReadBlock(mDataOffset, header.FrameLength());
   if (frame.size() < header.FrameLength()) Throw(kFileError_Unspecified);
 
   DecoderConfigDescr config;
@@ -75,7 +97,7 @@ void AACAudioFile::OpenFromDataSource() {
   ThrowIfError(ACMP4BitStreams::ASBDFromDecoderConfig(config, format));
   SetDataFormat(format);
   ACMP4BitStreams::GetChannelLayoutTagFromDecoderConfig(config, mLayoutTag);
-  SetNumBytes(mDataSource->GetSize());
+  SetNumBytes(mDataSource->GetSize() - mDataOffset);
 }
 
 std::optional<FrameFile::Packet> AACAudioFile::FindPacket(FrameWindow& file, SInt64 position) {

@@ -113,10 +113,16 @@ bool AC3AudioStream::ReadHeader(ByteSpan bytes, Frame& frame) {
 
 UInt32 AC3AudioStream::GetTagSize(ByteSpan bytes) const { return ID3Size(bytes); }
 
+/// Other sound has what looks like one header now and then, but not a second one behind its frame.
 AudioFileFormat::Match MatchAC3File(OSType, ByteSpan data) {
   if (data.size() < kAC3HeaderSize) return AudioFileFormat::Match::kMaybe;
-  const bool isThis = data.size() >= kStartSize && FindHeader(data.first(kStartSize));
-  return isThis ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kNo;
+  const auto start = data.size() >= kStartSize ? FindHeader(data.first(kStartSize)) : std::nullopt;
+  if (!start) return AudioFileFormat::Match::kNo;
+  UInt32 frameSize = 0;
+  ParseAC3Header(&data[*start], kAC3HeaderSize, nullptr, nullptr, &frameSize);
+  const size_t next = *start + frameSize;
+  const bool isProven = next + kAC3HeaderSize > data.size() || ParseAC3Header(&data[next], kAC3HeaderSize) == kNoError;
+  return isProven ? AudioFileFormat::Match::kYes : AudioFileFormat::Match::kMaybe;
 }
 
 constexpr const char* kAC3Extensions[] = {"ac3"};

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "id3/ID3TagBase.h"
+
 namespace {
 
 constexpr UInt64 kLargestWindow = 1 << 16;
@@ -23,4 +25,9 @@ ByteSpan FrameWindow::BytesAt(SInt64 position, size_t count) {
     mStart = position;
   }
   return ByteSpan(mBuffer.get(), mCount).subspan(position - mStart);
+}
+
+SInt64 EndOfID3Tags(FrameWindow& file, SInt64 position) {
+  while (const UInt32 size = ID3Size(file.BytesAt(position, ID3TagBase::kTagHeaderSize))) position += size;
+  return position;
 }

@@ -21,3 +21,6 @@ class FrameWindow {
   SInt64 mStart = 0;
   size_t mCount = 0;
 };
+
+/// Where the tags end that lie at a position. Files that were joined have some in their midst.
+SInt64 EndOfID3Tags(FrameWindow& file, SInt64 position);

@@ -50,6 +50,7 @@ class MPEGAudioFile : public FrameFile {
   std::optional<Packet> FindPacket(FrameWindow& file, SInt64 position) override;
 
   void SetKind(const MPEGPacketDesc& frame);
+  bool HasOtherStreamBehind(FrameWindow& file, const MPEGFrame& first);
   void ReadTrailingTag();
   void ReadGaplessComment();
   void ReadInformationFrame(const MPEGFrame& frame, ByteSpan bytes);
@@ -76,6 +77,7 @@ class MPEGAudioFile : public FrameFile {
     UInt32 flags = 0;        // of XingHeader
     SInt64 packets = 0;      // 0: not told
     UInt32 bitRate = 0;      // the same
+    SInt64 end = 0;          // of the stream in the file; the same
   };
   InformationFrame mInformation;
   AudioFilePacketTableInfo mPacketTableInfo = {-1, 0, 0};
@@ -127,8 +129,25 @@ void MPEGAudioFile::OpenFromDataSource() {
     const auto next = finder.FindNextFrame(first, first.End(), 0);
     if (!next) Throw(kFileError_InvalidFile);
     mDataOffset = next->position;
+    if (HasOtherStreamBehind(file, first)) {
+      mInformation.packets = mInformation.bitRate = 0;
+      mPacketTableInfo = {-1, 0, 0};
+    }
   }
   SetNumBytes(file.End() - mDataOffset);
+}
+
+/// Files are joined by simply appending them. Then the first one's information does not tell of the others.
+bool MPEGAudioFile::HasOtherStreamBehind(FrameWindow& file, const MPEGFrame& first) {
+  if (mInformation.end == 0) return false;
+  MPEGFrameFinder finder(file);
+  SInt64 next = EndOfID3Tags(file, mInformation.end);
+  for (int i = 0; i < 2; ++i) {
+    const auto frame = finder.FindFrame(next);
+    if (!frame || frame->position != next || !frame->IsLike(first)) return false;
+    next = frame->End();
+  }
+  return true;
 }
 
 void MPEGAudioFile::ReadTrailingTag() {
@@ -175,9 +194,10 @@ void MPEGAudioFile::ReadInformationFrame(const MPEGFrame& frame, ByteSpan bytes)
   }
   if (packets <= 0) return;
 
-  mInformation = {frame.frameSize, 0, header.flags, packets, 0};
+  mInformation = {frame.frameSize, 0, header.flags, packets, 0, 0};
   if (header.flags != 0) mInformation.tagPosition = frame.position + header.tagOffset;
   if (audioBytes > 0) {
+    mInformation.end = frame.End() + audioBytes;
     const Float64 seconds = static_cast<Float64>(packets) / packetsPerSecond;
     const Float64 kilobits = static_cast<Float64>(audioBytes) * 8 / seconds / 1000;
     mInformation.bitRate = SaturateTo<UInt32>(header.frames > 0 ? kilobits : std::round(kilobits)) * 1000;
@@ -253,14 +273,14 @@ void MPEGAudioFile::WritePackets(bool useCache, UInt32 bytes, const AudioStreamP
                                  SInt64 start, UInt32& ioPackets, const void* buffer) {
   if (start == 0 && ioPackets > 0 && buffer && mInformation.size == 0 && GetNumPackets() == 0) {
     const ByteSpan given(static_cast<const UInt8*>(buffer), bytes);
+    const UInt32 count = std::exchange(ioPackets, 0);
     if (HasConstantPackets()) {
       WriteInformationFrame(given.first(std::min(bytes, mDataFormat.bytesPerPacket)));
     } else {
-      const UInt32 count = std::exchange(ioPackets, 0);
       const AudioStreamPacketDescription first = CheckNewPackets(bytes, descriptions, start, count, buffer)[0];
       WriteInformationFrame(given.subspan(first.startOffset, first.dataByteSize));
-      ioPackets = count;
     }
+    ioPackets = count;
   }
   FrameFile::WritePackets(useCache, bytes, descriptions, start, ioPackets, buffer);
 }

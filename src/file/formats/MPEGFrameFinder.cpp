@@ -46,7 +46,9 @@ bool MPEGFrameFinder::StartsStream(const MPEGFrame& candidate) {
   while (matches < kNeededMatches) {
     const auto frame = FindFrame(next);
     if (!frame) return true;
-    const bool isLike = frame->IsLike(candidate);
+    // Junk that looks like a frame seldom has the channels of those that follow.
+    const bool isLike =
+        frame->IsLike(candidate) && frame->format.channelsPerFrame == candidate.format.channelsPerFrame;
     misses += (frame->position != next) + !isLike;
     if (misses >= kMaximumMisses) return false;
     matches += isLike;

@@ -174,6 +174,7 @@ AudioFilePacketTableInfo MP4AudioFileReader::GetPacketTableInfo() {
     priming = 0;
   }
   const SInt64 frames = GetNumPackets() * mDataFormat.framesPerPacket;
+  if (frames <= priming) priming = 0;  // then it cannot be so much
   return {frames - priming, static_cast<SInt32>(priming), 0};
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <utility>
 
 #include "Sonorix/AudioFormat.h"
 #include "bitstreams/AC3Header.h"
@@ -160,16 +161,19 @@ SInt64 MP4AudioFileWriter::CalculateDataOffset(Float64 seconds) const {
   return RoundUpToPage(4 * (count + chunks) + tags + kFixedPart);
 }
 
+/// The encoders of AC-3 give no cookie, but every packet tells what it would. Without a packet the format does.
+void MP4AudioFileWriter::MakeAC3Cookie(ByteSpan packet) {
+  if (!mMagicCookie.empty() || mDataFormat.formatID != kFormatID_AC3) return;
+  UInt8 cookie[kAC3CookieSize];
+  UInt32 size = sizeof cookie;
+  const OSStatus status =
+      packet.empty() ? MakeAC3MP4Cookie(mDataFormat, cookie, &size)
+                     : ConvertAC3HeaderToAC3MP4Cookie(packet.data(), static_cast<UInt32>(packet.size()), cookie, &size);
+  if (status == kNoError) mMagicCookie.assign(cookie, cookie + size);
+}
+
 void MP4AudioFileWriter::BeginAudioData(ByteSpan firstPacket) {
-  if (mMagicCookie.empty() && mDataFormat.formatID == kFormatID_AC3) {
-    // Its encoders give no cookie, but every packet tells what it would.
-    UInt8 cookie[kAC3CookieSize];
-    UInt32 size = sizeof cookie;
-    if (ConvertAC3HeaderToAC3MP4Cookie(firstPacket.data(), static_cast<UInt32>(firstPacket.size()), cookie, &size) ==
-        kNoError) {
-      mMagicCookie.assign(cookie, cookie + size);
-    }
-  }
+  MakeAC3Cookie(firstPacket);
   CheckMagicCookie();
 
   const SInt64 offset = mDataFormat.formatID == kFormatID_AMR ? kAMRDataOffset : CalculateDataOffset(mReserveDuration);
@@ -188,12 +192,15 @@ void MP4AudioFileWriter::CheckMagicCookie() const {
 void MP4AudioFileWriter::WritePackets(bool useCache, UInt32 bytes, const AudioStreamPacketDescription* descriptions,
                                       SInt64 start, UInt32& ioPackets, const void* buffer) {
   const UInt32 packetSize = mDataFormat.bytesPerPacket;
-  UInt32 count = ioPackets;
+  UInt32 count = std::exchange(ioPackets, 0);
   if (count == 0) return;
   if (start != GetNumPackets() || (!descriptions && packetSize == 0)) Throw(kFileError_InvalidPacket);
   if (!buffer) Throw(kFileError_Unspecified);
   // An incomplete packet at the end of an AMR stream is dropped, and counts as written when it is alone.
-  if (mDataFormat.formatID == kFormatID_AMR && packetSize != 0 && bytes % packetSize != 0 && --count == 0) return;
+  if (mDataFormat.formatID == kFormatID_AMR && packetSize != 0 && bytes % packetSize != 0 && --count == 0) {
+    ioPackets = 1;
+    return;
+  }
 
   const auto packetAt = [&](UInt32 index) {
     AudioStreamPacketDescription packet{SInt64{index} * packetSize, 0, packetSize};
@@ -208,7 +215,6 @@ void MP4AudioFileWriter::WritePackets(bool useCache, UInt32 bytes, const AudioSt
     }
   }
 
-  ioPackets = 0;
   const auto* data = static_cast<const UInt8*>(buffer);
   if (start == 0) BeginAudioData({data + packetAt(0).startOffset, packetAt(0).dataByteSize});
   while (ioPackets < count) {
@@ -273,6 +279,7 @@ std::vector<UInt8> MP4AudioFileWriter::SerializeMovieBox() const {
 /// The file is a type box, room for the movie box, and the audio data in a box of its own. A movie box that is too
 /// large for its room goes behind the audio data, unless that shall be last.
 void MP4AudioFileWriter::WriteMovieBox() {
+  MakeAC3Cookie({});
   CheckMagicCookie();
   const auto roomStart = static_cast<SInt64>(MakeMP4FileTypeBox(mFileType).size());
   std::vector<UInt8> box = SerializeMovieBox();

@@ -48,6 +48,7 @@ class MP4AudioFileWriter final : public MP4AudioFile {
   void SetReserveDuration(Float64 seconds);
 
   SInt64 CalculateDataOffset(Float64 seconds) const;
+  void MakeAC3Cookie(ByteSpan packet);
   void BeginAudioData(ByteSpan firstPacket);
   void CheckMagicCookie() const;
   std::vector<UInt8> SerializeMovieBox() const;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "Sonorix/AudioConverter.h"
 #include "Sonorix/ExtAudioFile.h"
 #include "platform/Saturate.h"
 #include "services/SoundFile.h"
@@ -26,7 +25,6 @@ class Reader {
     const Float64 rate = std::min(sampleRate > 0 ? sampleRate : format.sampleRate, kHighestSampleRate);
     format = {rate, HvStreamBasicDescription::kInt16, std::min(format.channelsPerFrame, 2u), true};
     ThrowIfError(ExtAudioFileSetProperty(mFile, kExtFileProperty_ClientDataFormat, sizeof format, &format));
-    UseBestConversion();
     return format;
   }
 
@@ -38,15 +36,6 @@ class Reader {
   }
 
  private:
-  void UseBestConversion() const {
-    constexpr UInt32 kQuality = kSampleRateQuality_Highest;
-    AudioConverterRef converter = nullptr;
-    UInt32 size = sizeof converter;
-    ThrowIfError(ExtAudioFileGetProperty(mFile, kExtFileProperty_AudioConverter, &size, &converter));
-    // Where the sample rate stays there is no quality to set.
-    AudioConverterSetProperty(converter, kConverterProperty_SampleRateQuality, sizeof kQuality, &kQuality);
-  }
-
   ExtAudioFileRef mFile = nullptr;
 };
 

@@ -8,6 +8,7 @@
 #include "support/ExtFile.h"
 #include "support/Files.h"
 #include "support/RealTime.h"
+#include "support/Sine.h"
 #include "support/ToyCodec.h"
 #include "utility/HvBufferList.h"
 
@@ -122,6 +123,47 @@ TEST(ExtAudioFile, KeepsTheChannelLayoutInTheFile) {
       EXPECT_EQ(LoadNative<UInt32>(found.data()), kFiveOne) << fileType << later;
     }
   }
+}
+
+TEST(ExtAudioFile, MixesTheDialogueOfFilmsIntoStereo) {
+  const TemporaryFolder folder;
+  constexpr UInt32 kSides = 0x60F;  // L R C LFE, and surround speakers at the sides
+  const AudioChannelLayout layout{kChannelLayoutTag_UseBitmap, kSides, 0, {}};
+  ExtFile film = ExtFile::Create(folder / "film.wav", kFileType_WAVE,
+                                 LinearPCM(48000, 6, 16, kStreamFormat_SignedInteger | kStreamFormat_Packed));
+  EXPECT_EQ(ExtAudioFileSetProperty(film, kExtFileProperty_FileChannelLayout,
+                                    offsetof(AudioChannelLayout, channelDescriptions), &layout),
+            0);
+  EXPECT_EQ(film.SetClientFormat(HvStreamBasicDescription(48000, HvStreamBasicDescription::kFloat32, 6, true)), 0);
+  std::vector<Float32> dialogue(6 * 100);
+  for (size_t i = 2; i < dialogue.size(); i += 6) dialogue[i] = 0.5f;
+  EXPECT_EQ(WriteFrames(film, dialogue, 6), 0);
+  EXPECT_EQ(film.Dispose(), 0);
+
+  ExtFile reader = ExtFile::Open(folder / "film.wav");
+  EXPECT_EQ(reader.SetClientFormat(HvStreamBasicDescription(48000, HvStreamBasicDescription::kFloat32, 2, true)), 0);
+  const UInt32 on = 1;
+  EXPECT_EQ(AudioConverterSetProperty(reader.Get<AudioConverterRef>(kExtFileProperty_AudioConverter),
+                                      kConverterProperty_Downmix, sizeof on, &on),
+            0);
+  EXPECT_GT(std::ranges::min(ReadFrames(reader, 100)), 0.1f);
+}
+
+TEST(ExtAudioFile, ChangesTheSampleRateWithoutAudibleDistortion) {
+  const TemporaryFolder folder;
+  constexpr double kTone = 5000;  // Hz
+  const std::vector<double> tone = Sine(22050, kTone / 22050, 0.5);
+  ExtFile writer = ExtFile::Create(folder / "tone.wav", kFileType_WAVE,
+                                   LinearPCM(22050, 1, 32, kStreamFormat_Float | kStreamFormat_Packed));
+  EXPECT_EQ(writer.SetClientFormat(HvStreamBasicDescription(22050, HvStreamBasicDescription::kFloat32, 1, true)), 0);
+  EXPECT_EQ(WriteFrames(writer, {tone.begin(), tone.end()}, 1), 0);
+  EXPECT_EQ(writer.Dispose(), 0);
+
+  ExtFile reader = ExtFile::Open(folder / "tone.wav");
+  EXPECT_EQ(reader.SetClientFormat(HvStreamBasicDescription(44100, HvStreamBasicDescription::kFloat32, 1, true)), 0);
+  const std::vector<Float32> found = ReadFrames(reader, 1000, 40000, 1);
+  ASSERT_EQ(found.size(), 40000u);
+  EXPECT_GT(SignalToNoise({found.begin() + 1000, found.end()}, kTone / 44100), 80);
 }
 
 TEST(ExtAudioFile, AnswersItsProperties) {

@@ -176,6 +176,34 @@ tag.save(v1=2)
   EXPECT_EQ(twice.Read().Get<SInt64>(kFileProperty_NumberPackets), file.Get<SInt64>(kFileProperty_NumberPackets));
 }
 
+TEST(MPEGAudioFile, ReadsAllOfFilesThatWereJoined) {
+  const TemporaryFolder folder;
+  for (const char* options : {"-V 3", "-b 128 --id3v1-only --tt Title"}) {
+    SCOPED_TRACE(options);
+    const std::vector<UInt8> part = ReadWholeFile(MakeMP3(folder, options));
+    const auto count = MemoryFile(part).Read().Get<SInt64>(kFileProperty_NumberPackets);
+    // What looks like frames in the second one's picture is none.
+    std::vector<UInt8> tag = {'I', 'D', '3', 3, 0, 0, 0, 0, 7, 0x68};
+    for (int i = 0; i < 100; ++i) tag.insert(tag.end(), {0xFF, 0xFB, 0x90, 0x64, 0, 0, 0, 0, 0, 0});
+    std::vector<UInt8> joined = part;
+    joined.insert(joined.end(), tag.begin(), tag.end());
+    joined.insert(joined.end(), part.begin(), part.end());
+    MemoryFile disk(joined);
+    EXPECT_EQ(disk.Read().Get<SInt64>(kFileProperty_NumberPackets), 2 * count + 1);  // one frame tells a length
+  }
+}
+
+TEST(MPEGAudioFile, IsKnownByItsNameWhereItWasCut) {
+  const TemporaryFolder folder;
+  const std::vector<UInt8> whole = ReadWholeFile(MakeMP3(folder, "-t -b 128"));
+  // The rest of a frame comes first, with what looks like a header of AC-3.
+  std::vector<UInt8> cut = {0x0B, 0x77, 0, 0, 0x08, 0x40, 0x40};
+  cut.resize(100);
+  cut.insert(cut.end(), whole.begin(), whole.end());
+  WriteWholeFile(folder / "cut.mp3", cut);
+  EXPECT_EQ(OpenFile::Read(folder / "cut.mp3").Get<OSType>(kFileProperty_FileType), kFileType_MP3);
+}
+
 TEST(MPEGAudioFile, WritesWhatOtherProgramsRead) {
   const TemporaryFolder folder;
   const std::string path = folder / "written.mp3";

@@ -62,6 +62,12 @@ TEST(MPEGFrameFinder, PassesOverJunkAndForeignFrames) {
   ASSERT_EQ(found.size(), whole.size() - 1);  // without the last, which is cut
   EXPECT_EQ(found[19], whole[19]);
   EXPECT_EQ(found[20], whole[20] + junk.size());
+
+  // Junk at the start that looks like a frame of one channel.
+  Bytes cut(417);
+  StoreBig<UInt32>(cut.data(), 0xFFFB90C4);
+  cut.insert(cut.end(), stream.begin(), stream.end());
+  EXPECT_EQ(FramePositions(cut, cut.size())[0], 417);
 }
 
 TEST(MPEGFrameFinder, RefusesOtherDataQuickly) {
