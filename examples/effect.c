@@ -9,6 +9,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/stat.h>
 
 enum { kChannels = 2, kFramesAtOnce = 1024, kDelayFrames = 11025, kParameter_Strength = 0 };
 
@@ -148,8 +149,16 @@ static OSStatus ReadFile(void* file, UInt32* ioActionFlags, const AudioTimeStamp
   return ExtAudioFileRead(file, &frames, data);
 }
 
+/* Also when one is a link to the other. */
+static int IsSameFile(const char* one, const char* other) {
+  struct stat a, b;
+  return stat(one, &a) == 0 && stat(other, &b) == 0 && a.st_dev == b.st_dev && a.st_ino == b.st_ino;
+}
+
 int main(int argc, char** argv) {
-  if (argc < 3) return fprintf(stderr, "usage: %s INPUT OUTPUT.wav [STRENGTH]\n", argv[0]), 2;
+  if (argc < 3 || IsSameFile(argv[1], argv[2])) {
+    return fprintf(stderr, "usage: %s INPUT OUTPUT.wav [STRENGTH]\nOUTPUT is another file\n", argv[0]), 2;
+  }
   QLURLRef inputURL = QLURLCreateWithFilePath(argv[1], false), outputURL = QLURLCreateWithFilePath(argv[2], false);
   ExtAudioFileRef input, output;
   Check(ExtAudioFileOpenURL(inputURL, &input), "open the input");

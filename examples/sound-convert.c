@@ -9,6 +9,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/stat.h>
 
 static void Check(OSStatus status, const char* what) {
   if (status == 0) return;
@@ -92,15 +93,6 @@ static void SetClientFormat(ExtAudioFileRef file, const AudioStreamBasicDescript
   Check(ExtAudioFileSetProperty(file, kExtFileProperty_ClientDataFormat, sizeof *format, format), "convert the format");
 }
 
-/* Converters start with a quality for playing. Without a change of rate there is nothing to choose. */
-static void ConvertWell(ExtAudioFileRef file) {
-  const UInt32 highest = kSampleRateQuality_Highest;
-  AudioConverterRef converter = NULL;
-  UInt32 size = sizeof converter;
-  Check(ExtAudioFileGetProperty(file, kExtFileProperty_AudioConverter, &size, &converter), "find the converter");
-  if (converter) AudioConverterSetProperty(converter, kConverterProperty_SampleRateQuality, sizeof highest, &highest);
-}
-
 /* Formats differ in the order of their speakers: AAC begins with the centre. Reads them in the order that all others
    expect, which is that of the bits of a layout's bitmap. */
 static void UseCommonOrder(ExtAudioFileRef input) {
@@ -125,10 +117,16 @@ static void UseCommonOrder(ExtAudioFileRef input) {
                           offsetof(AudioChannelLayout, channelDescriptions), &common);
 }
 
+/* Also when one is a link to the other. */
+static int IsSameFile(const char* one, const char* other) {
+  struct stat a, b;
+  return stat(one, &a) == 0 && stat(other, &b) == 0 && a.st_dev == b.st_dev && a.st_ino == b.st_ino;
+}
+
 int main(int argc, char** argv) {
   const OSType fileType = argc > 2 ? ChooseFileType(argv[2]) : 0;
   const Float64 wantedRate = argc > 3 ? atof(argv[3]) : 0;
-  if (fileType == 0 || (argc > 3 && !(wantedRate > 0)) || strcmp(argv[1], argv[2]) == 0) {
+  if (fileType == 0 || (argc > 3 && !(wantedRate > 0)) || IsSameFile(argv[1], argv[2])) {
     fprintf(stderr, "usage: %s INPUT OUTPUT [RATE]\nOUTPUT is another file that ends in .wav, .aif, .m4a or .hvf\n",
             argv[0]);
     return 2;
@@ -166,7 +164,6 @@ int main(int argc, char** argv) {
                                                32,
                                                0};
   SetClientFormat(input, &samples);
-  ConvertWell(input);
   if (channels > 2) UseCommonOrder(input);
   SetClientFormat(output, &samples);
 

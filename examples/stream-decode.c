@@ -1,8 +1,9 @@
 /* Decodes sound while it arrives, for example over the network:
 
-     curl -s http://radio.example/stream | stream-decode > samples
+     curl -s http://radio.example/stream | stream-decode mp3 > samples
 
-   The samples are 16-bit integers of this machine, interleaved; the standard error tells rate and channels. */
+   A live stream is joined in the midst of a packet: then only the extension, mp3 or aac, tells what it is. The samples
+   are 16-bit integers of this machine, interleaved; the standard error tells rate and channels. */
 
 #include <Sonorix/Sonorix.h>
 #include <ctype.h>
@@ -104,10 +105,21 @@ static void TakePackets(void* clientData, UInt32 numberBytes, UInt32 numberPacke
   WriteSamples(decoder);
 }
 
-int main(void) {
+/* The first of the file types with an extension. */
+static OSType FindFileType(const char* extension) {
+  QLStringRef text = QLStringCreateWithUTF8(extension);
+  OSType types[8] = {0};
+  UInt32 size = sizeof types;
+  const OSStatus status = AudioFileGetGlobalInfo(kFileTypeInfo_TypesForExtension, sizeof text, &text, &size, types);
+  QLRelease(text);
+  return status == 0 && size > 0 ? types[0] : 0;
+}
+
+int main(int argc, char** argv) {
   Decoder decoder = {0};
   AudioFileStreamID stream;
-  Check(AudioFileStreamOpen(&decoder, HearProperty, TakePackets, 0, &stream), "open a stream");
+  const OSType fileType = argc > 1 ? FindFileType(argv[1]) : 0;
+  Check(AudioFileStreamOpen(&decoder, HearProperty, TakePackets, fileType, &stream), "open a stream");
   UInt8 bytes[4096];
   for (size_t count; (count = fread(bytes, 1, sizeof bytes, stdin)) > 0;) {
     Check(AudioFileStreamParseBytes(stream, (UInt32)count, bytes, 0), "read the stream");

@@ -73,7 +73,8 @@ SONORIX_EXPORT OSStatus RemoteAudioUnitGetParameter(RemoteAudioUnit unit, UInt32
 SONORIX_EXPORT OSStatus RemoteAudioUnitSetParameter(RemoteAudioUnit unit, UInt32 parameterID, UInt32 scope,
                                                     UInt32 element, Float32 value);
 
-/* For the program that hosts the media server. */
+/* For the program that hosts the media server. It makes its units and has the sound go through them itself: a block
+   only opens them to applications. */
 
 /* What a block can do. The functions are called one at a time, on threads of the server, and may call the functions
    below. A value that is copied is the caller's to release. */

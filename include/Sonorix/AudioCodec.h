@@ -116,7 +116,8 @@ SONORIX_EXPORT OSStatus AudioCodecInitialize(AudioCodec codec, const AudioStream
                                              UInt32 magicCookieSize);
 SONORIX_EXPORT OSStatus AudioCodecUninitialize(AudioCodec codec);
 
-/* In: what is offered. Out: what the codec took. */
+/* In: what is offered. Out: what the codec took. An offer of nothing ends the input: the codec then gives what it still
+   holds, and kCodecProduced_EndOfStream. */
 SONORIX_EXPORT OSStatus AudioCodecAppendInputData(AudioCodec codec, const void* data, UInt32* ioDataSize,
                                                   UInt32* ioPackets,
                                                   const AudioStreamPacketDescription* packetDescriptions);

@@ -49,7 +49,8 @@ SONORIX_EXPORT AudioComponent AudioComponentFindNext(AudioComponent component,
                                                      const AudioComponentDescription* description);
 SONORIX_EXPORT UInt32 AudioComponentCount(const AudioComponentDescription* description);
 
-/* Components stay for the life of the process. Null when one with the same three codes is there already. */
+/* Components stay for the life of the process. No other process has them: a queue finds the application's own codec
+   only when the application hosts the media server itself. Null when one with the same three codes is there already. */
 SONORIX_EXPORT AudioComponent AudioComponentRegister(const AudioComponentDescription* description, QLStringRef name,
                                                      UInt32 version, AudioComponentFactory factory);
 

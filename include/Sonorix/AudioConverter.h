@@ -31,10 +31,10 @@ typedef struct AudioConverterPrimeInfo {
    is the left one of stereo. With channel layouts on both sides it keeps those of the same place: mono is the centre of
    5.1.
 
-   SampleRateQuality chooses the filter of a change of sample rate. Converters start with 64, which is for playing with
-   little work: to a higher rate, what lies above 10 kHz is distorted audibly. 127 is for files. To a lower rate, what
-   the new one cannot hold is removed from 33 on; the higher the quality, the more of the rest stays. Up to 32 it comes
-   back as other tones. Without a change of rate there is no such property.
+   SampleRateQuality chooses the filter of a change of sample rate. Converters start with 64: to a higher rate, what
+   lies above a fifth of the old one is distorted audibly. 127 takes hardly more work. To a lower rate, what the new one
+   cannot hold is removed from 33 on; the higher the quality, the more of the rest stays. Up to 32 it comes back as
+   other tones. Without a change of rate there is no such property.
 
    PrimeInfo of a decoder trims when it is set: so many frames are dropped at the start and at the end of the stream. */
 enum {

@@ -65,12 +65,13 @@ enum {
 
    The keys and values of info dictionaries are strings: "title", "subtitle", "artist", "album", "composer",
    "lyricist", "track number", "year", "genre", "tempo", "key signature", "comments", "copyright", "ISRC",
-   "encoding application", "source bit depth" and, only when read, "approximate duration in seconds". MPEG-4 and HVF
-   files can be given one.
+   "encoding application", "source bit depth" and, only when read, "approximate duration in seconds". M4A and HVF files
+   can be given one; MP4 and 3GP files take it and drop it. WAVE, AIFF and HVF files can be given markers.
 
    Whoever writes packets of his own into an MPEG-4 file sets its magic cookie first, from the encoder
    (kConverterProperty_EncoderCookie) or the recording queue (kQueueProperty_MagicCookie): else the first write gives
-   kFileError_InvalidCookie. Only AC-3 does without. */
+   kFileError_InvalidCookie. Only AC-3 does without. In the end he tells which frames are the recording
+   (kFileProperty_PacketTableInfo): else readers of AAC leave out the first 2112. */
 enum {
   kFileProperty_NumberBytes = 0x62636E74,      /* 'bcnt': SInt64: bytes of audio data; may be lowered */
   kFileProperty_NumberPackets = 0x70636E74,    /* 'pcnt': SInt64; may be lowered */

@@ -7,7 +7,7 @@
    kUnitProperty_MaximumFramesPerSlice and kUnitProperty_StreamFormat change that before it is initialized. Its samples:
    - effects, varispeed, players and the sampler: 32-bit floats
    - mixers, LyrraEQ, the format converter, SimpleTime, OverlapAddTime and the generic output: 8.24 fixed point
-   - the inputs of the 3D mixer: 16-bit integers, mono
+   - the inputs of the 3D mixer: 16-bit integers, mono. They take no floats: players need a format converter before them
    - units that play and record: 16-bit integers, interleaved, at the device's sample rate; VoiceIO's are mono
    Units that are connected need one format. A microphone's bus (output scope, element 1) needs that of the effect
    behind it, set before they are connected: else connecting them, or initializing their graph, gives
@@ -433,7 +433,7 @@ enum {
   kUnitProperty_ParameterValueStrings = 16,     /* QLArrayRef; the element is the parameter */
   kUnitProperty_ChannelLayout = 19,             /* AudioChannelLayout */
   kUnitProperty_TailTime = 20,                  /* Float64: seconds */
-  kUnitProperty_Bypass = 21,                    /* UInt32 */
+  kUnitProperty_Bypass = 21,                    /* UInt32: the sound passes unchanged, but the reverb falls silent */
   kUnitProperty_LastRenderError = 22,           /* OSStatus; reading it clears it */
   kUnitProperty_RenderCallback = 23,            /* AURenderCallbackRecord */
   kUnitProperty_FactoryPresets = 24,            /* QLArrayRef of AUPreset */
@@ -583,7 +583,8 @@ SONORIX_EXPORT OSStatus AudioUnitGetParameter(AudioUnit unit, UInt32 parameterID
                                               Float32* outValue);
 SONORIX_EXPORT OSStatus AudioUnitSetParameter(AudioUnit unit, UInt32 parameterID, UInt32 scope, UInt32 element,
                                               Float32 value, UInt32 bufferOffsetInFrames);
-/* From the rendering thread or between renders. */
+/* From the rendering thread or between renders. Effects but for the reverb change at the frame that an event names. All
+   other units heed changes from render to render only, and mixers glide to a new level. */
 SONORIX_EXPORT OSStatus AudioUnitScheduleParameters(AudioUnit unit, const AudioUnitParameterEvent* events,
                                                     UInt32 numberEvents);
 
@@ -609,7 +610,10 @@ SONORIX_EXPORT OSStatus AudioUnitProcessMultiple(AudioUnit unit, UInt32* ioActio
 
 /* For units that play and record. The start initializes the unit if need be. From then on its callbacks come on a
    real-time thread of the library's own, until the stop returns. When the media server ends, the unit stops and tells
-   the listeners of kUnitProperty_IsRunning; it can be started again. */
+   the listeners of kUnitProperty_IsRunning; it can be started again.
+
+   The sample times of its cycles leave out the time for which it was stopped or interrupted: after it, players go on
+   where they were. Host times are the clock's. */
 SONORIX_EXPORT OSStatus AudioOutputUnitStart(AudioUnit unit);
 SONORIX_EXPORT OSStatus AudioOutputUnitStop(AudioUnit unit);
 

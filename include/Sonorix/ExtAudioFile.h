@@ -11,9 +11,8 @@
    another.
 
    To fewer channels it drops sound: mono is the left channel of stereo, and the centre of 5.1, and stereo is the two
-   front speakers of 5.1. Set kConverterProperty_Downmix to 1 for a mix of all, and for another sample rate
-   kConverterProperty_SampleRateQuality to 127: both of the file's converter (kExtFileProperty_AudioConverter), after
-   the client format. */
+   front speakers of 5.1. Set kConverterProperty_Downmix of the file's converter (kExtFileProperty_AudioConverter) to 1
+   for a mix of all, after the client format. */
 
 #include <Sonorix/AudioConverter.h>
 #include <Sonorix/AudioFile.h>

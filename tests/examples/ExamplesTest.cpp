@@ -93,6 +93,7 @@ TEST_F(Examples, DoWhatTheySay) {
       {"exec sound-record recorded.m4a", "recorded.m4a", kSecondOfAAC},
       {"sound-convert tone.wav converted.m4a 48000", "converted.m4a"},
       {"stream-decode <tone.mp3 | sox -t s16 -r 44100 -c 2 - decoded.wav", "decoded.wav"},
+      {"tail -c +5000 tone.mp3 | stream-decode mp3 | sox -t s16 -r 44100 -c 2 - joined.wav", "joined.wav"},
       {"effect tone.wav echo.wav", "echo.wav"},
   };
   for (const auto& [command, result, bytesToRecord] : kExamples) {
@@ -116,6 +117,14 @@ TEST_F(Examples, KeepSpeakersInTheirPlaces) {
   RunTool("ffmpeg -v error -y -i tone.wav -af 'pan=5.1|FC=c0' -c:a aac centre.m4a");
   RunTool("sound-convert centre.m4a centre.wav; sox centre.wav third.wav remix 3");
   EXPECT_TRUE(HasTone("third.wav"));
+}
+
+TEST_F(Examples, LeaveTheirInputAlone) {
+  for (const std::string name : {"sound-convert", "effect"}) {
+    Build(SONORIX_SOURCE_DIR "/examples/" + name + ".c", name);
+    RunTool("cp tone.wav same.wav; ln -sf same.wav link.wav; ! " + name + " same.wav link.wav 2>&1");
+    EXPECT_EQ(ReadWholeFile("same.wav"), ReadWholeFile("tone.wav")) << name;
+  }
 }
 
 TEST_F(Examples, EndWithTheMediaServer) {
