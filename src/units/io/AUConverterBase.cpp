@@ -183,7 +183,7 @@ void AUConverterBase::Rebuild(UInt32 property, UInt32 scope, UInt32 element, Bod
 }
 
 void AUConverterBase::SetRenderQuality(UInt32 scope, UInt32 element, UInt32 quality) {
-  mRenderQuality = static_cast<SInt32>(quality);
+  mRenderQuality = quality;
   Rebuild(kUnitProperty_RenderQuality, scope, element, [&] { SetupAllConverters(false); });
 }
 

@@ -50,15 +50,15 @@ class AUConverterBase : public AUBase {
   template <class Body>
   void Rebuild(UInt32 property, UInt32 scope, UInt32 element, Body&& setup);
 
-  UInt32 GetRenderQuality() const { return mRenderQuality < 0 ? 64 : static_cast<UInt32>(mRenderQuality); }
+  UInt32 GetRenderQuality() const { return mRenderQuality; }
   void SetRenderQuality(UInt32 scope, UInt32 element, UInt32 quality);
   UInt32 GetComplexity() const { return mComplexity == 0 ? FourCC("norm") : mComplexity; }
   void SetComplexity(UInt32 complexity) { mComplexity = complexity; }
   UInt32 GetStartInputTimeAtZero() const { return mStartInputTimeAtZero; }
   void SetStartInputTimeAtZero(UInt32 scope, UInt32 element, UInt32 startAtZero);
 
-  SInt32 mRenderQuality = -1;  // until somebody sets it or there is a converter
-  UInt32 mComplexity = 0;      // kept for whoever asks: converters go by the quality
+  UInt32 mRenderQuality = kSampleRateQuality_Highest;
+  UInt32 mComplexity = 0;  // kept for whoever asks: converters go by the quality
   UInt32 mRequestedMaximumFrames;
   bool mStartInputTimeAtZero = false;
 };

@@ -44,7 +44,7 @@ AUConverterInputElement::Way AUConverterInputElement::FindWay(const HvStreamBasi
   return isIdentity && input.channelsPerFrame == output.channelsPerFrame ? kPassThrough : kRearrange;
 }
 
-void AUConverterInputElement::SetupConversion(const HvStreamBasicDescription& output, SInt32& ioQuality) {
+void AUConverterInputElement::SetupConversion(const HvStreamBasicDescription& output, UInt32 quality) {
   CloseConversion();
   if (!mChannelMap.empty() && mChannelMap.size() < output.channelsPerFrame) {
     mChannelMap.resize(output.channelsPerFrame, -1);
@@ -54,8 +54,7 @@ void AUConverterInputElement::SetupConversion(const HvStreamBasicDescription& ou
     mConverter.Create(GetStreamFormat(), output);
     // Converters that do not change the sample rate know nothing of these.
     const AudioConverterRef converter = mConverter.Converter();
-    if (ioQuality < 0) ioQuality = kSampleRateQuality_Highest;
-    SetProperty(converter, kConverterProperty_SampleRateQuality, ioQuality);
+    SetProperty(converter, kConverterProperty_SampleRateQuality, quality);
     SetProperty(converter, kConverterProperty_PrimeMethod, UInt32{kConverterPrimeMethod_None});
     if (!MapIsIdentity()) MapConverter(output);
     AudioConverterPrimeInfo primeInfo{};

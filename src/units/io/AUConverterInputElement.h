@@ -14,8 +14,7 @@ class AUConverterInputElement : public AUInputElement {
   void SetChannelMap(std::vector<SInt32> map) { mChannelMap = std::move(map); }
 
   /// Finds the shortest way to the output's format. Throws when there is none: then the bus does not render.
-  /// A quality below 0 becomes the highest.
-  void SetupConversion(const HvStreamBasicDescription& output, SInt32& ioQuality);
+  void SetupConversion(const HvStreamBasicDescription& output, UInt32 quality);
   void CloseConversion();
   bool IsReady() const { return mWay != kClosed; }
 

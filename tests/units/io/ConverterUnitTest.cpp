@@ -183,7 +183,7 @@ void Count(void* count, AudioUnit, UInt32, UInt32, UInt32) { ++*static_cast<int*
 
 TEST(ConverterUnit, KeepsItsSettings) {
   const Unit unit = OpenConverterUnit();
-  EXPECT_EQ(unit.Get<UInt32>(kUnitProperty_RenderQuality), 64);
+  EXPECT_EQ(unit.Get<UInt32>(kUnitProperty_RenderQuality), kSampleRateQuality_Highest);  // which a saved state keeps
   EXPECT_EQ(unit.Get<UInt32>(kUnitProperty_RateConverterComplexity), FourCC("norm"));
   EXPECT_EQ(unit.Set<UInt32>(kUnitProperty_RenderQuality, 1, kUnitScope_Input), kUnitError_InvalidScope);
   EXPECT_EQ(unit.Set<UInt32>(kUnitProperty_StartInputTimeAtZero, 5), 0);
