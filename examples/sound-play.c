@@ -33,7 +33,7 @@ static void Check(OSStatus status, const char* what) {
   exit(1);
 }
 
-/* The queue gives a buffer back when it has been played, on a thread of the library's own. */
+/* The queue gives a buffer back when it needs it no more, on a thread of the library's own. */
 static void FillBuffer(void* userData, AudioQueueRef queue, AudioQueueBufferRef buffer) {
   Player* player = userData;
   if (player->isDone) return;

@@ -58,23 +58,10 @@ static void CopyCookie(AudioQueueRef queue, AudioFileID file) {
   free(cookie);
 }
 
-/* An encoder adds frames before the recording. Players leave out as many as the file tells, or as are usual. */
-static void TellWhereSoundStarts(AudioFileID file, const AudioStreamBasicDescription* samples,
-                                 const AudioStreamBasicDescription* format) {
-  AudioConverterRef encoder; /* like that of the queue */
-  if (AudioConverterNew(samples, format, &encoder) != 0) return;
-  AudioConverterPrimeInfo added = {0, 0};
-  UInt32 size = sizeof added;
-  AudioConverterGetProperty(encoder, kConverterProperty_PrimeInfo, &size, &added);
-  AudioConverterDispose(encoder);
-
-  AudioFilePacketTableInfo table = {0, 0, 0};
-  size = sizeof table;
-  AudioFileGetProperty(file, kFileProperty_PacketTableInfo, &size, &table);
-  if (table.validFrames <= added.leadingFrames) return;
-  table.primingFrames = (SInt32)added.leadingFrames;
-  table.validFrames -= added.leadingFrames;
-  AudioFileSetProperty(file, kFileProperty_PacketTableInfo, sizeof table, &table);
+/* An encoder begins with frames that are no part of the recording. Players leave out as many as the file tells. */
+static void TellWhereSoundStarts(AudioFileID file, SInt64 frames, UInt32 leadingFrames) {
+  const AudioFilePacketTableInfo table = {frames - leadingFrames, (SInt32)leadingFrames, 0};
+  if (frames > leadingFrames) AudioFileSetProperty(file, kFileProperty_PacketTableInfo, sizeof table, &table);
 }
 
 static volatile sig_atomic_t gInterrupted;
@@ -105,7 +92,12 @@ int main(int argc, char** argv) {
                                &recorder.file),
         "create the file");
   QLRelease(url);
-  if (isCompressed) CopyCookie(queue, recorder.file);
+  AudioConverterPrimeInfo encoderFrames = {0, 0};
+  if (isCompressed) {
+    CopyCookie(queue, recorder.file);
+    size = sizeof encoderFrames;
+    Check(AudioQueueGetProperty(queue, kConverterProperty_PrimeInfo, &encoderFrames, &size), "ask the encoder");
+  }
 
   /* Buffers of a quarter of a second. */
   const UInt32 bufferSize = isCompressed ? 4096 : (UInt32)format.sampleRate / 4 * format.bytesPerFrame;
@@ -130,7 +122,9 @@ int main(int argc, char** argv) {
   AudioQueueStop(queue, 1); /* returns when all buffers are saved */
   AudioQueueDispose(queue, 1);
   if (status == 0) status = recorder.status;
-  if (isCompressed) TellWhereSoundStarts(recorder.file, &samples, &format);
+  if (isCompressed) {
+    TellWhereSoundStarts(recorder.file, recorder.packets * format.framesPerPacket, encoderFrames.leadingFrames);
+  }
   Check(AudioFileClose(recorder.file), "finish the file");
   printf("\r%s: %.1f seconds\n", argv[1], (double)recorder.packets * secondsPerPacket);
   Check(status, "record the rest");

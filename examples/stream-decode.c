@@ -2,13 +2,15 @@
 
      curl -s http://radio.example/stream | stream-decode mp3 > samples
 
-   A live stream is joined in the midst of a packet: then only the extension, mp3 or aac, tells what it is. The samples
-   are 16-bit integers of this machine, interleaved; the standard error tells rate and channels. */
+   A live stream is joined in the midst of a packet, and needs to be called mp3 or aac. One that comes from its start
+   tells by itself what it is. The samples are 16-bit integers of this machine, interleaved; the standard error tells
+   rate and channels. */
 
 #include <Sonorix/Sonorix.h>
 #include <ctype.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
 
 enum { kFramesAtOnce = 4096, kNoMorePackets = 1 };
 
@@ -105,20 +107,13 @@ static void TakePackets(void* clientData, UInt32 numberBytes, UInt32 numberPacke
   WriteSamples(decoder);
 }
 
-/* The first of the file types with an extension. */
-static OSType FindFileType(const char* extension) {
-  QLStringRef text = QLStringCreateWithUTF8(extension);
-  OSType types[8] = {0};
-  UInt32 size = sizeof types;
-  const OSStatus status = AudioFileGetGlobalInfo(kFileTypeInfo_TypesForExtension, sizeof text, &text, &size, types);
-  QLRelease(text);
-  return status == 0 && size > 0 ? types[0] : 0;
-}
-
 int main(int argc, char** argv) {
+  const int isMP3 = argc == 2 && strcmp(argv[1], "mp3") == 0, isAAC = argc == 2 && strcmp(argv[1], "aac") == 0;
+  if (argc > 1 && !isMP3 && !isAAC) return fprintf(stderr, "usage: %s [mp3 | aac]\n", argv[0]), 2;
+  const OSType fileType = isMP3 ? kFileType_MP3 : isAAC ? kFileType_ADTS : 0;
+
   Decoder decoder = {0};
   AudioFileStreamID stream;
-  const OSType fileType = argc > 1 ? FindFileType(argv[1]) : 0;
   Check(AudioFileStreamOpen(&decoder, HearProperty, TakePackets, fileType, &stream), "open a stream");
   UInt8 bytes[4096];
   for (size_t count; (count = fread(bytes, 1, sizeof bytes, stdin)) > 0;) {

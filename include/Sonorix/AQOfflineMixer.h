@@ -26,7 +26,7 @@ SONORIX_EXPORT OSStatus AQOfflineMixerDisconnectAudioQueue(AQOfflineMixerRef mix
 SONORIX_EXPORT OSStatus AQOfflineMixerRender(AQOfflineMixerRef mixer, UInt32 packets, UInt32* outPackets,
                                              AudioBufferList* buffers,
                                              AudioStreamPacketDescription* outPacketDescriptions, UInt8* outIsAtEnd);
-/* The next render begins at that sample time. */
+/* Stops the queues. The next render begins at that sample time, also after the end. */
 SONORIX_EXPORT OSStatus AQOfflineMixerReset(AQOfflineMixerRef mixer, SInt64 sampleTime);
 
 SONORIX_EXPORT OSStatus AQOfflineMixerGetPropertySize(AQOfflineMixerRef mixer, UInt32 propertyID, UInt32* outSize);

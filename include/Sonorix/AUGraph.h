@@ -2,8 +2,8 @@
 #define SONORIX_AUGRAPH_H
 
 /* Graphs: audio units as nodes, with the wiring between them. One of them may be the output unit that drives the
-   others. Add the nodes, open the graph, set the stream formats of its units, initialize it and start it; a generic
-   output unit is not started but rendered with AudioUnitRender.
+   others. Add the nodes, open the graph, set the stream formats of its units, initialize it and start it. A generic
+   output unit does not pull by itself: the application renders it with AudioUnitRender.
 
    While a graph runs, changes of its wiring wait for AUGraphUpdate and then for the next render cycle, except
    inside the graph's own render notifications. Calls from the rendering thread never wait: they fail with
@@ -103,7 +103,7 @@ SONORIX_EXPORT OSStatus AUGraphGetCPULoad(AUGraph graph, Float32* outAverageLoad
 SONORIX_EXPORT OSStatus AUGraphGetMaxCPULoad(AUGraph graph, Float32* outMaximumLoad);
 
 /* The procedure is called before and after every render of the output unit, on the rendering thread, while the graph
-   runs: start one with a generic output, too. The time and the frames are those of the output unit, at the device's
+   runs: start it with a generic output, too. The time and the frames are those of the output unit, at the device's
    sample rate; a notification of another unit (AudioUnitAddRenderNotify) gets that unit's own. One that fails is not
    called again. */
 SONORIX_EXPORT OSStatus AUGraphAddRenderNotify(AUGraph graph, AURenderCallback procedure, void* clientData);

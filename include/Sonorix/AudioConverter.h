@@ -31,10 +31,11 @@ typedef struct AudioConverterPrimeInfo {
    is the left one of stereo. With channel layouts on both sides it keeps those of the same place: mono is the centre of
    5.1.
 
-   SampleRateQuality chooses the filter of a change of sample rate. Converters start with 64: to a higher rate, what
-   lies above a fifth of the old one is distorted audibly. 127 takes hardly more work. To a lower rate, what the new one
-   cannot hold is removed from 33 on; the higher the quality, the more of the rest stays. Up to 32 it comes back as
-   other tones. Without a change of rate there is no such property.
+   SampleRateQuality chooses the filter of a change of sample rate. The converters of files, queues and units start
+   with 127, those that an application makes with 64: to a higher rate, what lies above a fifth of the old one is then
+   distorted audibly, and 127 takes hardly more work. To a lower rate, what the new one cannot hold is removed from 33
+   on; the higher the quality, the more of the rest stays. Up to 32 it comes back as other tones. Without a change of
+   rate there is no such property.
 
    PrimeInfo of a decoder trims when it is set: so many frames are dropped at the start and at the end of the stream. */
 enum {
@@ -73,9 +74,7 @@ enum {
 };
 
 /* The last SampleRateQuality, and the last kUnitProperty_RenderQuality of a unit. */
-enum {
-  kSampleRateQuality_Highest = 127
-};
+enum { kSampleRateQuality_Highest = 127 };
 
 /* What a rate converter's filter reads before the first frame and after the last one. */
 enum {

@@ -70,8 +70,9 @@ enum {
 
    Whoever writes packets of his own into an MPEG-4 file sets its magic cookie first, from the encoder
    (kConverterProperty_EncoderCookie) or the recording queue (kQueueProperty_MagicCookie): else the first write gives
-   kFileError_InvalidCookie. Only AC-3 does without. In the end he tells which frames are the recording
-   (kFileProperty_PacketTableInfo): else readers of AAC leave out the first 2112. */
+   kFileError_InvalidCookie. Only AC-3 does without. In the end he tells with kFileProperty_PacketTableInfo how many
+   frames the encoder or the queue has put before the recording (kConverterProperty_PrimeInfo): else the first 2112 of
+   AAC are left out when it is read. */
 enum {
   kFileProperty_NumberBytes = 0x62636E74,      /* 'bcnt': SInt64: bytes of audio data; may be lowered */
   kFileProperty_NumberPackets = 0x70636E74,    /* 'pcnt': SInt64; may be lowered */

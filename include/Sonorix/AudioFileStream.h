@@ -39,9 +39,9 @@ enum {
   kFileStreamProperty_ReadyToProducePackets = 0x72656479, /* 'redy': UInt32: all that will be known is known */
   kFileStreamProperty_AverageBytesPerPacket = 0x61627070, /* 'abpp': Float64 */
   kFileStreamProperty_OptionalProperties = 0x6F707470, /* 'optp': UInt32[]: events that the client wants to hear of */
-  kFileStreamProperty_PrivateData = 0x50524956,    /* 'PRIV': only for 'optp': believe the codec's header in a tag */
-  kFileStreamProperty_ID3TagOffset = 0x69643365,   /* 'id3e': SInt32: from the start of the bytes now parsed */
-  /* 'alfc': UInt32: frames of another format are not left out; set when 'ffmt' is told, not before */
+  kFileStreamProperty_PrivateData = 0x50524956,  /* 'PRIV': only for 'optp': believe the codec's header in a tag */
+  kFileStreamProperty_ID3TagOffset = 0x69643365, /* 'id3e': SInt32: from the start of the bytes now parsed */
+  /* 'alfc': UInt32: MPEG audio of another format is not left out; set it when 'ffmt' is told, not before */
   kFileStreamProperty_AcceptAnyFormat = 0x616C6663
 };
 
@@ -55,8 +55,8 @@ SONORIX_EXPORT OSStatus AudioFileStreamOpen(void* clientData, AudioFileStreamPro
 /* No bytes at all say that the stream has ended: what was held back comes out. */
 SONORIX_EXPORT OSStatus AudioFileStreamParseBytes(AudioFileStreamID stream, UInt32 numberBytes, const void* data,
                                                   UInt32 flags);
-/* The client goes on with the bytes at the offset, which counts from the start of the audio data. The stream expects
-   them: called a discontinuity, they would end a WAVE stream. */
+/* The client goes on with the bytes at the offset, which counts from the start of the audio data. They are no
+   kFileStreamParse_Discontinuity, which would end a WAVE stream. */
 SONORIX_EXPORT OSStatus AudioFileStreamSeek(AudioFileStreamID stream, SInt64 packetOffset, SInt64* outDataByteOffset,
                                             UInt32* ioFlags);
 SONORIX_EXPORT OSStatus AudioFileStreamGetPropertyInfo(AudioFileStreamID stream, UInt32 propertyID, UInt32* outSize,

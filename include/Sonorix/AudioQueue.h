@@ -1,16 +1,15 @@
 #ifndef SONORIX_AUDIOQUEUE_H
 #define SONORIX_AUDIOQUEUE_H
 
-/* Audio queues: the application hands over buffers of any format that can be decoded and gets them back when they have
-   been played, or hands over empty ones and gets them back recorded. The media server does the work. Any thread may
-   call.
+/* Audio queues: the application hands over buffers of any format that can be decoded and gets them back to fill them
+   again, or hands over empty ones and gets them back recorded. The media server does the work. Any thread may call.
 
    Callbacks come on the run loop that the queue was made with, while it runs in the given mode, or else on a thread of
    the library's own: one for all queues, so that a callback that waits holds up the others. They may call all functions
    of their queue. Disposal callbacks come on the run loop of the thread that asked for them.
 
-   When the media server ends, so do its queues: their listeners of kQueueProperty_IsRunning are called, and all
-   functions give kQueueError_Gone. */
+   When the media server ends, so do its queues: their listeners of kQueueProperty_IsRunning are called, and from then
+   on all functions give kQueueError_Gone. */
 
 #include <Sonorix/SonorixBase.h>
 
@@ -45,7 +44,8 @@ enum {
   kQueueFlag_SystemOutput = 0x20 /* plays where system sounds do */
 };
 
-/* Where a value can be set, the right-most word says when: always, or while the queue is stopped. */
+/* Where a value can be set, the right-most word says when: always, or while the queue is stopped. A queue of a
+   compressed format also has the properties of its converter, as kConverterProperty_BitRate. */
 enum {
   kQueueProperty_IsRunning = 0x6171726E,            /* 'aqrn', UInt32: from its start to the end of the last sound */
   kQueueProperty_Format = 0x61716674,               /* 'aqft', AudioStreamBasicDescription */
@@ -149,8 +149,8 @@ enum {
   kQueueError_SampleRateMismatch = 0x21737263  /* '!src' */
 };
 
-/* The queue hands a buffer back that it needs no more: linear PCM when it has been played, other formats as soon as
-   they are decoded, a second or more before they are heard. What is left to hear follows from the queue's time. */
+/* The queue hands a buffer back that it needs no more: linear PCM when it has been played, other formats when they are
+   decoded, about a second before they are heard. AudioQueueEnqueueBufferWithParameters tells when that will be. */
 typedef void (*AudioQueueOutputCallback)(void* userData, AudioQueueRef queue, AudioQueueBufferRef buffer);
 /* The queue hands a recorded buffer over. The packet descriptions are null for linear PCM. */
 typedef void (*AudioQueueInputCallback)(void* userData, AudioQueueRef queue, AudioQueueBufferRef buffer,
@@ -164,7 +164,8 @@ SONORIX_BEGIN
 
 /* Without a run loop the callbacks come on a thread of the library's own; a null mode is the common ones. Without a
    media server the call gives kGenericError_NoMediaServer; see there. A recording format may have fields of 0 for the
-   library to fill in; a mono recording is the left channel. */
+   library to fill in; a mono recording is the left channel. A recording may begin with a moment of silence, as the
+   microphone is opened for it. */
 SONORIX_EXPORT OSStatus AudioQueueNewOutput(const AudioStreamBasicDescription* format,
                                             AudioQueueOutputCallback callback, void* userData, QLRunLoopRef runLoop,
                                             QLStringRef runLoopMode, UInt32 flags, AudioQueueRef* outQueue);
@@ -172,8 +173,8 @@ SONORIX_EXPORT OSStatus AudioQueueNewInput(const AudioStreamBasicDescription* fo
                                            void* userData, QLRunLoopRef runLoop, QLStringRef runLoopMode, UInt32 flags,
                                            AudioQueueRef* outQueue);
 /* Frees the queue's buffers, too. Unless it is to end immediately it plays out what is enqueued. No callback begins any
-   more, and one that runs on another thread is waited for, so that the application may free what it uses; but not for
-   long, as it may want a lock that the caller holds. */
+   more, and one that runs on another thread is waited for: then the application may free what it uses. Hold no lock
+   that callbacks take, as the wait ends after a tenth of a second. */
 SONORIX_EXPORT OSStatus AudioQueueDispose(AudioQueueRef queue, UInt8 immediate);
 /* The callback comes once, when the queue has ended. Ask before disposing of it. */
 SONORIX_EXPORT OSStatus AudioQueueRequestDisposalNotification(AudioQueueRef queue, AudioQueueDisposalCallback callback,

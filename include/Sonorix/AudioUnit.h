@@ -7,7 +7,7 @@
    kUnitProperty_MaximumFramesPerSlice and kUnitProperty_StreamFormat change that before it is initialized. Its samples:
    - effects, varispeed, players and the sampler: 32-bit floats
    - mixers, LyrraEQ, the format converter, SimpleTime, OverlapAddTime and the generic output: 8.24 fixed point
-   - the inputs of the 3D mixer: 16-bit integers, mono. They take no floats: players need a format converter before them
+   - the inputs of the 3D mixer: 16-bit integers, mono. They take no floats: a player needs a format converter behind it
    - units that play and record: 16-bit integers, interleaved, at the device's sample rate; VoiceIO's are mono
    Units that are connected need one format. A microphone's bus (output scope, element 1) needs that of the effect
    behind it, set before they are connected: else connecting them, or initializing their graph, gives
@@ -583,8 +583,8 @@ SONORIX_EXPORT OSStatus AudioUnitGetParameter(AudioUnit unit, UInt32 parameterID
                                               Float32* outValue);
 SONORIX_EXPORT OSStatus AudioUnitSetParameter(AudioUnit unit, UInt32 parameterID, UInt32 scope, UInt32 element,
                                               Float32 value, UInt32 bufferOffsetInFrames);
-/* From the rendering thread or between renders. Effects but for the reverb change at the frame that an event names. All
-   other units heed changes from render to render only, and mixers glide to a new level. */
+/* From the rendering thread or between renders. Effects but for LyrraEQ and the reverb change at the frame that an
+   event names. All other units heed changes from render to render only, and mixers glide to a new level. */
 SONORIX_EXPORT OSStatus AudioUnitScheduleParameters(AudioUnit unit, const AudioUnitParameterEvent* events,
                                                     UInt32 numberEvents);
 
