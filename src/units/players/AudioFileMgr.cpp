@@ -38,8 +38,8 @@ AFPAudioFileInfo WrapFile(AudioFileID file, const HvStreamBasicDescription& form
   }
   if (layout.NumberChannels() != 0) {
     AudioConverterSetProperty(converter, kConverterProperty_OutputChannelLayout, layout.Size(), &layout.Layout());
-  } else if (fileFormat.channelsPerFrame <= format.channelsPerFrame) {
-    // Of more channels the converter takes those of the output's places, whatever the file's order.
+  } else if (fileFormat.channelsPerFrame <= 2 || format.channelsPerFrame != 2) {
+    // In stereo the converter finds the front speakers of surround sound, whatever the file's order.
     const std::vector<SInt32> map = ChannelMap(fileFormat.channelsPerFrame, format.channelsPerFrame);
     AudioConverterSetProperty(converter, kConverterProperty_ChannelMap, static_cast<UInt32>(map.size() * sizeof map[0]),
                               map.data());

@@ -153,23 +153,26 @@ TEST(AudioFilePlayer, MapsChannels) {
   }
 }
 
-/// The front speakers, wherever the file has them.
-TEST(AudioFilePlayer, PlaysSurroundSoundInStereoAsTheFileReads) {
-  constexpr UInt32 kCentreFirst = 0x7C0006;  // C L R Ls Rs LFE
+/// The front speakers, wherever the file has them. In mono the left one: many a file has an empty centre.
+TEST(AudioFilePlayer, PlaysTheFrontOfSurroundSound) {
+  constexpr UInt32 kCentreBetween = 0x7B0006;  // L C R Ls Rs LFE
   MemoryFile memory;
   OpenFile writer =
       memory.Create(kFileType_HVF, LinearPCM(44100, 6, 16, kStreamFormat_SignedInteger | kStreamFormat_Packed));
-  const HvAudioChannelLayout layout(kCentreFirst);
+  const HvAudioChannelLayout layout(kCentreBetween);
   ASSERT_EQ(AudioFileSetProperty(writer, kFileProperty_ChannelLayout, layout.Size(), &layout.Layout()), 0);
   ASSERT_EQ(writer.WritePackets(0, 1000, NoiseBytes(12 * 1000)), 0);
   ASSERT_EQ(writer.Close(), 0);
   const OpenFile file = memory.Read();
-  Reports reports;
-  const Unit unit = OpenFilePlayer({file});
-  ASSERT_EQ(Schedule(unit, reports.Region(file, 0)), 0);
-  Start(unit);
   const Channels all = ReadFile(file, 6, 44100, 0, 1000);
-  EXPECT_TRUE(Render(unit, 2, 0, 1000) == Channels({all[1], all[2]}));
+  for (const Channels& front : {Channels{all[0]}, Channels{all[0], all[2]}}) {
+    const auto channels = static_cast<UInt32>(front.size());
+    Reports reports;
+    const Unit unit = OpenFilePlayer({file}, channels);
+    ASSERT_EQ(Schedule(unit, reports.Region(file, 0)), 0);
+    Start(unit);
+    EXPECT_TRUE(Render(unit, channels, 0, 1000) == front) << channels;
+  }
 }
 
 TEST(AudioFilePlayer, ANewLayoutLeavesARegionWhereItIs) {
