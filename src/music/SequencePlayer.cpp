@@ -51,7 +51,7 @@ SequencePlayer::~SequencePlayer() {
 template <class Change>
 void SequencePlayer::Control(Change&& change) {
   if (IsInsideCallback()) Throw(kMusicError_Playing);
-  const AUBase::CallsUnderLock calls(nullptr);  // listeners may wait for those who want the lock
+  const AUBase::CallsUnderLock calls(mLock);  // listeners may wait for those who want the lock
   const HvMutex::Locker lock(mLock);
   const AUGraphUse use(mNodes.empty() ? nullptr : mSequence->GetGraph());
   change();

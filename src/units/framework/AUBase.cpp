@@ -179,7 +179,6 @@ void AUBase::SetWantsRenderThreadID(bool wants) {
 void AUBase::LetOthersCall() {
   auto* const changes = mGate.IsMyTurn() ? std::exchange(mChanges, nullptr) : nullptr;
   {
-    const CallsUnderLock::Break callerRests;  // until it is this call's turn again
     const RenderGate::Break rest(mGate);
     usleep(1000);
   }

@@ -114,35 +114,23 @@ class AUBase : public ComponentBase {
     const RenderGate::Turn mTurn;
     Changes** mChangesOfCall = nullptr;
   };
-  /// Calls that this thread makes to units under a lock, such as a graph's. What an application does in them may wait
-  /// for a thread that wants the lock. So listeners hear of changes at the end, when it is free, and a unit that calls
-  /// the application itself, or waits for that, makes a break.
+  /// Calls that this thread makes to units under a lock, such as a graph's. Listeners may wait for a thread that wants
+  /// the lock. So they hear of changes at the end, when it is free.
   class CallsUnderLock {
    public:
-    /// While it lives, others may have the lock.
-    class Break {
-     public:
-      Break() {
-        if (sInnermost && sInnermost->mLock) mRest.emplace(*sInnermost->mLock);
-      }
-
-     private:
-      std::optional<HvMutex::Unlocker> mRest;
-    };
-
-    /// Null for a lock that cannot be given up in the middle.
-    explicit CallsUnderLock(HvMutex* lock) : mLock(lock), mOuter(std::exchange(sInnermost, this)) {}
-    ~CallsUnderLock() {
+    explicit CallsUnderLock(const HvMutex& lock) : mLock(lock), mOuter(std::exchange(sInnermost, this)) {}
+    /// Throws what a listener throws, as the unit's own calls do.
+    ~CallsUnderLock() noexcept(false) {
       sInnermost = mOuter;
       mChanges.Tell();
     }
     CallsUnderLock(const CallsUnderLock&) = delete;
     CallsUnderLock& operator=(const CallsUnderLock&) = delete;
 
-    /// Whether this thread is in the middle of any, also during a break.
+    /// Whether this thread is in the middle of any, also while it has given up the lock for a moment.
     static bool AreMadeUnder(const HvMutex& lock) {
       const CallsUnderLock* calls = sInnermost;
-      while (calls && calls->mLock != &lock) calls = calls->mOuter;
+      while (calls && &calls->mLock != &lock) calls = calls->mOuter;
       return calls != nullptr;
     }
 
@@ -151,7 +139,7 @@ class AUBase : public ComponentBase {
 
     static inline constinit thread_local CallsUnderLock* sInnermost = nullptr;
 
-    HvMutex* const mLock;
+    const HvMutex& mLock;
     CallsUnderLock* const mOuter;
     Changes mChanges;
   };

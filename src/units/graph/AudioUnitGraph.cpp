@@ -120,16 +120,16 @@ OSStatus AudioUnitGraph::TakeOut(AUNode node) {
   return kNoError;
 }
 
-/// Whoever renders the output unit may read the buffers of a removed one until the next cycle begins. A unit that ends
-/// may call the application, on this thread or on another one that it waits for, and that may call the graph. So the
-/// last of several calls disposes of the units: the others may still be inside them.
+/// Whoever renders the output unit may read the buffers of a removed one until the next cycle begins. The last of
+/// several calls disposes of the units: the others may still be inside them.
 void AudioUnitGraph::DisposeOfRemovedNodes() {
   while (mUses == 0 && mCallsInProgress == 1) {
     const auto gone = std::ranges::find_if(
         mRemovedNodes, [&](const RemovedNode& removed) { return !IsRunning() || removed.cycle != mCycle; });
     if (gone == mRemovedNodes.end()) break;
-    const std::unique_ptr<Node> node = std::move(gone->node);
+    std::unique_ptr<Node> node = std::move(gone->node);
     mRemovedNodes.erase(gone);
+    WhileOthersCall([&] { node.reset(); });
   }
   mHasRemovedNodes = !mRemovedNodes.empty();
 }
@@ -284,7 +284,7 @@ OSStatus AudioUnitGraph::Update(bool& outIsUpdated) {
 OSStatus AudioUnitGraph::UpdateAndWait() {
   // Those whom it would wait for need the lock.
   const int mostTries = IsInsideCall() || RenderGate::IsInsideAnyRender() ? 0 : 100;
-  const AUBase::CallsUnderLock calls(&mLock);  // listeners come last: they may dispose of the graph
+  const AUBase::CallsUnderLock calls(mLock);  // listeners come last: they may dispose of the graph
   for (int tries = 0;; ++tries) {
     bool isUpdated;
     const OSStatus status = Update(isUpdated);

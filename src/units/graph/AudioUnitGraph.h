@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "realtime/RenderGate.h"
@@ -24,7 +25,7 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   /// waiting for them to end. At the end listeners may dispose of the graph.
   template <class Body>
   OSStatus Locked(Body&& body) {
-    const AUBase::CallsUnderLock calls(&mLock);
+    const AUBase::CallsUnderLock calls(mLock);
     if (RenderGate::IsInsideAnyRender()) {
       const HvMutex::Tryer lock(mLock);
       return lock.HasLock() ? body() : OSStatus{kUnitError_CannotDoInCurrentContext};
@@ -106,6 +107,15 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
    private:
     AudioUnitGraph& mGraph;
   };
+
+  /// Ends units without the lock: they may call the application, on this thread or on another one that they wait for,
+  /// and that may call the graph. A render keeps the lock, for which it could not wait afterwards.
+  template <class Body>
+  auto WhileOthersCall(Body&& endUnits) {
+    std::optional<HvMutex::Unlocker> rest;
+    if (!RenderGate::IsInsideAnyRender()) rest.emplace(mLock);
+    return endUnits();
+  }
 
   /// Whether this thread is rendering one of the units: then none can be disposed of.
   bool IsInsideRender() const { return std::ranges::any_of(mNodes, &Node::IsInsideRender); }

@@ -8,16 +8,6 @@
 
 namespace {
 
-/// The first failure of a call on every node. The application may remove some meanwhile.
-OSStatus ForAll(const std::vector<std::unique_ptr<AudioUnitNodeInfo>>& nodes, OSStatus (AudioUnitNodeInfo::*call)()) {
-  std::vector<AudioUnitNodeInfo*> all;
-  for (const auto& node : nodes) all.push_back(node.get());
-  for (AudioUnitNodeInfo* node : all) {
-    if (const OSStatus status = (node->*call)()) return status;
-  }
-  return kNoError;
-}
-
 bool IsSame(const AURenderCallbackRecord& left, const AURenderCallbackRecord& right) {
   return left.procedure == right.procedure && left.clientData == right.clientData;
 }
@@ -32,7 +22,9 @@ bool IsListed(const AURenderCallbackRecord& callback, const std::vector<AURender
 
 OSStatus AudioUnitGraph::Open() {
   if (mIsOpen) return kNoError;
-  if (const OSStatus status = ForAll(mNodes, &Node::Open)) return status;
+  for (const auto& node : mNodes) {
+    if (const OSStatus status = node->Open()) return status;
+  }
   mIsOpen = true;
   mIsInitialized = false;  // the units are new ones; a close leaves the answer as it was
   return kNoError;
@@ -51,9 +43,11 @@ OSStatus AudioUnitGraph::Close() {
   if (Node* output = OutputNode()) units.push_back(output->TakeUnit());  // its last cycle may still pull the others
   for (const auto& node : mNodes) units.push_back(node->TakeUnit());
   mIsOpen = false;
-  for (const AudioUnit unit : units) {
-    if (unit) AudioComponentInstanceDispose(unit);
-  }
+  WhileOthersCall([&] {
+    for (const AudioUnit unit : units) {
+      if (unit) AudioComponentInstanceDispose(unit);
+    }
+  });
   return kNoError;
 }
 
@@ -98,8 +92,13 @@ OSStatus AudioUnitGraph::Uninitialize() {
   if (Node* output = OutputNode()) {
     if (const OSStatus status = output->Uninitialize()) return status;
   }
-  if (const OSStatus status = ForAll(mNodes, &Node::Uninitialize)) return status;
+  std::vector<Node*> nodes;  // the application may add and remove some meanwhile
+  for (const auto& node : mNodes) nodes.push_back(node.get());
+  for (Node* node : nodes) {
+    if (const OSStatus status = WhileOthersCall([&] { return node->Uninitialize(); })) return status;
+  }
   mIsInitialized = false;
+  StopForGood();  // somebody may have started it meanwhile
   return kNoError;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <optional>
 #include <utility>
 
@@ -46,6 +47,6 @@ class AudioUnitNodeInfo {
   const AUNode mNode;
   const AudioComponentDescription mDescription;
   AudioUnit mUnit = nullptr;
-  bool mIsInitialized = false;
+  std::atomic<bool> mIsInitialized{false};
   std::optional<AUBase::Turn> mTurn;
 };

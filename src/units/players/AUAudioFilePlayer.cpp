@@ -150,7 +150,7 @@ AUAudioFilePlayer::~AUAudioFilePlayer() = default;
 // Lifecycle
 
 void AUAudioFilePlayer::Initialize() {
-  if (mIsEnding) Throw(kUnitError_CannotDoInCurrentContext);
+  if (mEndings > 0) Throw(kUnitError_CannotDoInCurrentContext);
   const HvStreamBasicDescription& format = Output(0).GetStreamFormat();
   mSlices.clear();
   for (UInt32 i = 0; i < kSmallSlices; ++i) mSlices.emplace_back(*this, format, kSmallSliceFrames);
@@ -191,21 +191,18 @@ void AUAudioFilePlayer::Reset(UInt32 scope, UInt32 element) {
   mReadEnd = 0;
   if (mReadThread) mReadThread->AddClient(*this);
   // The regions that completions schedule are the first of the new start.
-  const CallsUnderLock::Break callerRests;
   for (Region& region : regions) FileRegionReport{region.request, region.result}.Send();
 }
 
 void AUAudioFilePlayer::Cleanup() {
   struct Ending {
-    explicit Ending(bool& flag) : is(flag), was(std::exchange(flag, true)) {}
-    ~Ending() { is = was; }
-    bool& is;
-    const bool was;  // completions call this, too
-  } const ending(mIsEnding);
+    explicit Ending(UInt32& count) : endings(count) { ++endings; }
+    ~Ending() { --endings; }
+    UInt32& endings;
+  } const ending(mEndings);
   StopReading();
   AFPReadThread* const thread = std::exchange(mReadThread, nullptr);  // they can schedule nothing any more
   AUScheduledSoundPlayer::Cleanup();
-  const CallsUnderLock::Break callerRests;  // the thread may be in a completion that has ended its own player
   if (thread) thread->Leave();
   mSlices.clear();
   mFileMgr = {};

@@ -83,7 +83,7 @@ class AUAudioFilePlayer final : public AUScheduledSoundPlayer {
   Copied<QLRef> mPersistentState;
 
   AFPReadThread* mReadThread = nullptr;  // while the unit is initialized
-  bool mIsEnding = false;                // during Cleanup: its completions cannot initialize the unit again
+  UInt32 mEndings = 0;  // calls of Cleanup in progress; their completions cannot initialize the unit again
   bool mIsBeingDisposedOf = false;
   std::mutex mRegionsLock;           // of the list; the regions in it are the read thread's
   std::list<Region> mRegions;        // by their times

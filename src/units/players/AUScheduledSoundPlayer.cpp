@@ -124,7 +124,6 @@ void AUScheduledSoundPlayer::Reset(UInt32 scope, UInt32 element) {
   mHasStart = false;
   // What completions schedule waits for the next start.
   ScheduledAudioSlice* const lists[] = {std::exchange(mSlices, nullptr), mAddedSlices.PopAll()};
-  const CallsUnderLock::Break callerRests;
   for (ScheduledAudioSlice* slice : lists) {
     while (slice) Complete(*std::exchange(slice, slice->next));
   }

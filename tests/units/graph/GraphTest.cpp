@@ -565,30 +565,42 @@ TEST_F(GraphThreads, UnitsThatEndMayCallTheGraph) {
     Ending::sWhenItEnds = [&] {
       AUGraphRemoveNode(mGraph, node);
       EXPECT_EQ(CountWires(), 1);
-      if (&end != ends) return;
-      EXPECT_EQ(AUGraphClose(mGraph), kUnitError_CannotDoInCurrentContext);
+      if (&end == ends) {
+        EXPECT_EQ(AUGraphClose(mGraph), kUnitError_CannotDoInCurrentContext);
+      } else {
+        AUGraphStart(mGraph);
+      }
     };
     EXPECT_EQ(end(node), 0);
     EXPECT_FALSE(Ending::sWhenItEnds);
+    UInt8 isRunning = false;
+    EXPECT_EQ(AUGraphIsRunning(mGraph, &isRunning), 0);
+    EXPECT_FALSE(isRunning);
     EXPECT_LE(Mixer::sAlive, 1);
   }
 }
 
+/// And others, who end the same units meanwhile, for them.
 TEST_F(GraphThreads, CompletionsMayWaitForOthers) {
   const AUNode player =
       Add({kComponentType_GeneratorUnit, kUnitSubtype_ScheduledSoundPlayer, kComponentManufacturer_Quorvel, 0, 0});
   ASSERT_EQ(AUGraphConnectNodeInput(mGraph, player, 0, mMixer, 0), 0);
   Play();
-  ScheduledAudioSlice slice{};
-  slice.completion = [](void* graph, ScheduledAudioSlice*) {
+  std::thread other;
+  std::function<void()> act = [&] {
     UInt32 count;
-    std::thread([&] { EXPECT_EQ(AUGraphGetNodeCount(static_cast<AUGraph>(graph), &count), 0); }).join();
+    std::thread([&] { EXPECT_EQ(AUGraphGetNodeCount(mGraph, &count), 0); }).join();
+    other = std::thread([&] { EXPECT_EQ(AUGraphUninitialize(mGraph), 0); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
   };
-  slice.completionClientData = mGraph;
+  ScheduledAudioSlice slice{};
+  slice.completion = [](void* act, ScheduledAudioSlice*) { (*static_cast<std::function<void()>*>(act))(); };
+  slice.completionClientData = &act;
   ASSERT_EQ(
       AudioUnitSetProperty(UnitOf(player), kUnitProperty_ScheduledSlice, kUnitScope_Global, 0, &slice, sizeof slice),
       0);
   EXPECT_EQ(AUGraphUninitialize(mGraph), 0);
+  other.join();
   EXPECT_EQ(slice.flags, kScheduledSlice_Complete);
 }
 

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <future>
 #include <optional>
+#include <thread>
 
 #include "FilePlayer.h"
 #include "support/ExtFile.h"
@@ -337,6 +338,27 @@ TEST(AudioFilePlayer, CompletionsCannotStartAPlayerThatEnds) {
   }
   EXPECT_THAT(statuses,
               ElementsAre(kUnitError_Uninitialized, kUnitError_CannotDoInCurrentContext, kUnitError_Uninitialized));
+}
+
+TEST(AudioFilePlayer, PlaysAgainAfterTwoThreadsHaveEndedIt) {
+  const NoiseFile file(1000);
+  Reports reports;
+  const Unit unit = OpenFilePlayer({file});
+  for (int i = 0; i < 10; ++i) {
+    std::promise<void> isCalled;
+    reports.whenReported = [&, calls = 0](OSStatus) mutable {
+      if (calls++ > 0) return;
+      isCalled.set_value();
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    };
+    ASSERT_EQ(unit.Set<AudioFileID>(kUnitProperty_FilesToPlay, file), 0);
+    ASSERT_EQ(Schedule(unit, reports.Region(file, 0)), 0);
+    isCalled.get_future().wait();
+    std::thread other([&] { EXPECT_EQ(AudioUnitUninitialize(unit), 0); });
+    EXPECT_EQ(AudioUnitUninitialize(unit), 0);
+    other.join();
+    ASSERT_EQ(AudioUnitInitialize(unit), 0) << i;
+  }
 }
 
 TEST(AudioFilePlayer, CompletionsMayResetAndDispose) {
