@@ -245,7 +245,12 @@ TEST_F(GraphTest, ChangesWaitForUpdateAndCycle) {
 
 TEST_F(GraphTest, StartsAreCountedAndStatesFollow) {
   Play();
+  ASSERT_EQ(AudioOutputUnitStop(UnitOf(mOutput)), 0);  // as it does by itself when the media server ends
   ASSERT_EQ(AUGraphStart(mGraph), 0);
+  UInt32 outputRuns = 0, size = sizeof outputRuns;
+  ASSERT_EQ(AudioUnitGetProperty(UnitOf(mOutput), kUnitProperty_IsRunning, kUnitScope_Global, 0, &outputRuns, &size),
+            0);
+  EXPECT_EQ(outputRuns, 1);
   ASSERT_EQ(AUGraphStop(mGraph), 0);
   UInt8 is = false;
   ASSERT_EQ(AUGraphIsRunning(mGraph, &is), 0);
