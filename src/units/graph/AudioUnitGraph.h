@@ -137,6 +137,7 @@ class AudioUnitGraph : public TOpaqueObject<AUGraph, AudioUnitGraph> {
   void DisposeOfRemovedNodes();
 
   Node* OutputNode() const;
+  OSStatus InitializeUnits();
   OSStatus StartOutput(AudioUnit output);
   void StopForGood();
   bool AwaitOthers();

@@ -73,6 +73,12 @@ OSStatus AudioUnitGraph::Initialize() {
   for (const GraphWire& wire : mWires) {
     if (const OSStatus status = SetSource(wire)) return status;
   }
+  if (const OSStatus status = InitializeUnits()) return status;
+  mIsInitialized = true;
+  return kNoError;
+}
+
+OSStatus AudioUnitGraph::InitializeUnits() {
   if (Node* output = OutputNode()) output->Initialize();  // a failure shows when it is started
   for (const GraphWire& wire : mWires) {
     if (const OSStatus status = InitializeEnds(wire)) return status;
@@ -81,7 +87,6 @@ OSStatus AudioUnitGraph::Initialize() {
     if (!node->IsTap()) continue;
     if (const OSStatus status = node->Initialize()) return status;
   }
-  mIsInitialized = true;
   return kNoError;
 }
 
@@ -95,7 +100,10 @@ OSStatus AudioUnitGraph::Uninitialize() {
   std::vector<Node*> nodes;  // the application may add and remove some meanwhile
   for (const auto& node : mNodes) nodes.push_back(node.get());
   for (Node* node : nodes) {
-    if (const OSStatus status = WhileOthersCall([&] { return node->Uninitialize(); })) return status;
+    if (const OSStatus status = WhileOthersCall([&] { return node->Uninitialize(); })) {
+      InitializeUnits();  // the graph stays initialized
+      return status;
+    }
   }
   mIsInitialized = false;
   StopForGood();  // somebody may have started it meanwhile

@@ -585,6 +585,17 @@ TEST_F(GraphThreads, UnitsThatEndMayCallTheGraph) {
   }
 }
 
+TEST_F(GraphTest, PlaysAgainWhenAUnitCouldNotEnd) {
+  const AUNode node = Add(MixerDescription<Ending>());
+  ASSERT_EQ(Feed(node, 0, mOne), 0);
+  ASSERT_EQ(AUGraphConnectNodeInput(mGraph, node, 0, mMixer, 0), 0);
+  Play();
+  Ending::sWhenItEnds = [] { Throw(kUnitError_CannotDoInCurrentContext); };
+  EXPECT_EQ(AUGraphUninitialize(mGraph), kUnitError_CannotDoInCurrentContext);
+  ASSERT_EQ(AUGraphStart(mGraph), 0);
+  EXPECT_THAT(Render(), Each(1));
+}
+
 /// And others, who end the same units meanwhile, for them.
 TEST_F(GraphThreads, CompletionsMayWaitForOthers) {
   const AUNode player =
