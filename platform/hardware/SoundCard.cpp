@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr UInt32 kUsualFrames = 512;
-
 /// The library's own lines of text would come with every failure.
 void SayNothing(const char*, int, const char*, int, const char*, ...) {}
 
@@ -51,15 +49,15 @@ const AlsaCalls& AlsaCalls::Load() {
 }
 
 SoundCardStream::SoundCardStream(const AlsaCalls& alsa, const std::string& name, snd_pcm_stream_t direction,
-                                 const AudioStreamBasicDescription* wanted)
+                                 const AudioStreamBasicDescription* wanted, UInt32 frames)
     : mAlsa(alsa), mCycles(direction == SND_PCM_STREAM_PLAYBACK ? kOutputCycles : kInputCycles) {
   const int error = alsa.open(&mPCM, name.c_str(), direction, SND_PCM_NONBLOCK);
   if (error < 0) throw std::runtime_error(alsa.describeError(error));
-  if (wanted && Accept(*wanted, true, kUsualFrames)) return;
+  if (wanted && Accept(*wanted, true, frames)) return;
   for (const Float64 rate : {44100, 48000, 96000, 32000, 16000, 8000}) {
     for (const UInt32 channels : {2, 1}) {
       for (const bool isFloat : {true, false}) {
-        if (!wanted && Accept(PCMStreamFormat(rate, channels, isFloat ? 32 : 16, isFloat), false, kUsualFrames)) return;
+        if (!wanted && Accept(PCMStreamFormat(rate, channels, isFloat ? 32 : 16, isFloat), false, frames)) return;
       }
     }
   }

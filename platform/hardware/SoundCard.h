@@ -33,9 +33,12 @@ struct AlsaCalls {
 /// One direction of a sound card. Sizes are in frames, and functions give ALSA's errors as numbers below 0.
 class SoundCardStream {
  public:
-  /// Takes the wanted format, or without one the best that the card has by itself. Throws std::runtime_error.
+  static constexpr UInt32 kUsualFrames = 512;  // of a cycle
+
+  /// Takes the wanted format, or without one the best that the card has by itself, and is prepared for cycles of that
+  /// length. Throws std::runtime_error.
   SoundCardStream(const AlsaCalls& alsa, const std::string& name, snd_pcm_stream_t direction,
-                  const AudioStreamBasicDescription* wanted);
+                  const AudioStreamBasicDescription* wanted, UInt32 frames = kUsualFrames);
   ~SoundCardStream() { mAlsa.close(mPCM); }
   SoundCardStream(const SoundCardStream&) = delete;
   SoundCardStream& operator=(const SoundCardStream&) = delete;

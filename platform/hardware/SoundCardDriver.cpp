@@ -83,7 +83,9 @@ void SoundCardDriver::Play() {
   const UInt32 room = mCard->SetCycle(mFrames);
   if (room < mFrames || mCard->Prepare() < 0) return LoseCard();
   for (UInt32 filled = mFrames; filled <= room; filled += mFrames) mCard->Write(kSilence, mFrames);
-  mKeepsTime = mCard->Available() < room;
+  const SInt64 available = mCard->Available();
+  if (available < 0) return LoseCard();  // the sound server behind it has ended
+  mKeepsTime = available < room;
   mIsClockNew = true;
   mCard->Start();
 }
@@ -128,19 +130,20 @@ DeviceDriver::Waited SoundCardDriver::Wait(const CyclePlan& plan, DeviceClock& c
   while (mCard && mKeepsTime) {
     const SInt64 available = mCard->Available();
     const UInt64 now = mach_absolute_time();
-    if (available == -EPIPE && result == Waited::kEnough) {  // it has run dry
+    const bool hasRunDry = available == -EPIPE;
+    if (hasRunDry && result == Waited::kEnough) {
       position = std::max<SInt64>(position, std::llround(clock.SampleTime(now)));
       result = Waited::kTooLong;
       Play();
       deadline = HostTimeAfter(cycle + kMostDelay);
       continue;
     }
-    if (available < 0) {  // also when it was just filled: the sound server behind it has ended
-      LoseCard();
+    if (hasRunDry || now > deadline) {
+      mKeepsTime = false;  // it plays nothing, and time goes on without it
       break;
     }
-    if (now > deadline) {
-      mKeepsTime = false;  // it plays nothing, and time goes on without it
+    if (available < 0) {
+      LoseCard();
       break;
     }
     if (available >= mFrames) {

@@ -52,8 +52,8 @@ void SoundCardInput::Run() {
 /// Null when the card has no input, or none now.
 std::unique_ptr<SoundCardStream> SoundCardInput::OpenStream(UInt32 frames) const {
   try {
-    auto stream = std::make_unique<SoundCardStream>(mAlsa, mName, SND_PCM_STREAM_CAPTURE, &mFormat);
-    return stream->SetCycle(frames) > 0 && stream->Prepare() >= 0 && stream->Start() >= 0 ? std::move(stream) : nullptr;
+    auto stream = std::make_unique<SoundCardStream>(mAlsa, mName, SND_PCM_STREAM_CAPTURE, &mFormat, frames);
+    return stream->Start() >= 0 ? std::move(stream) : nullptr;
   } catch (const std::runtime_error&) {
     return nullptr;
   }

@@ -13,9 +13,10 @@ std::string RuntimePath() {
   if (const char* path = secure_getenv("SONORIX_RUNTIME_DIR")) return path;
   if (const char* path = secure_getenv("XDG_RUNTIME_DIR")) return std::string(path) + "/sonorix";
   // Programs with the rights of another group do not see their environment. All know the folder of a login without it.
+  // In a container it may be there only to hold another service's socket.
   const std::string user = std::to_string(geteuid());
   const std::string login = "/run/user/" + user;
-  return access(login.c_str(), F_OK) == 0 ? login + "/sonorix" : "/tmp/sonorix-" + user;
+  return euidaccess(login.c_str(), W_OK) == 0 ? login + "/sonorix" : "/tmp/sonorix-" + user;
 }
 
 }  // namespace

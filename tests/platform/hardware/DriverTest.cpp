@@ -222,7 +222,7 @@ struct FakeCard {
 
   std::mutex mutex;
   bool isThere = true;
-  bool runsDry = false;  // once
+  int runsDry = 0;  // so often
   int opened = 0;
   Direction output;
   Direction input;
@@ -232,7 +232,7 @@ struct FakeCard {
 
   SInt64 Available(const Direction& direction) {
     if (direction.error) return direction.error;
-    if (direction.isRunning && &direction == &output && std::exchange(runsDry, false)) return -EPIPE;
+    if (direction.isRunning && &direction == &output && runsDry > 0) return --runsDry, -EPIPE;
     const SInt64 passed = direction.Passed();
     const SInt64 available =
         &direction == &output ? kRoom - direction.moved + passed : passed / kPiece * kPiece - direction.moved;
@@ -373,7 +373,7 @@ TEST(SoundCardDriverThreads, GoesOnAfterUnderrunsAndWhileTheCardIsGone) {
     testing::internal::CaptureStderr();
     std::thread hand([&] {
       std::this_thread::sleep_for(200ms);
-      WithCard([](FakeCard& its) { return its.runsDry = true; });
+      WithCard([](FakeCard& its) { return its.runsDry = 2; });  // also when it has just begun anew, on a busy machine
       std::this_thread::sleep_for(200ms);
       WithCard([&](FakeCard& its) { return its.GoAway(error); });
       std::this_thread::sleep_for(500ms);
