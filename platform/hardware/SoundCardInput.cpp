@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr UInt64 kPause = 200'000'000;  // before an input that is lost or does not open is tried again
+constexpr UInt64 kPause = 200'000'000;  // before an input that does not open, or gives nothing, is tried again
 
 /// Some cycles of it have to lie ready before it is heard, as it comes in pieces, and more of them after each gap.
 constexpr UInt32 kMostReadyCycles = SoundCardStream::kInputCycles / 2;
@@ -82,7 +82,10 @@ void SoundCardInput::Read(void* samples) {
   mHeard.resize(known + size_t{mStream->Room()} * mFormat.bytesPerFrame);
   const SInt64 taken = mStream->Read(&mHeard[known], mStream->Room());
   mHeard.resize(known + static_cast<size_t>(std::max<SInt64>(taken, 0)) * mFormat.bytesPerFrame);
-  if (taken < 0 && taken != -EAGAIN) mOpenFrames = kLost;
+  if (taken < 0 && taken != -EAGAIN) {
+    mOpenFrames = kLost;
+    if (mIsHearing) dispatch_semaphore_signal(mIsToChange);  // it may only have run over
+  }
 
   const size_t cycle = size_t{frames} * mFormat.bytesPerFrame;
   if (mIsHearing && mHeard.size() < cycle) {
