@@ -16,29 +16,26 @@ struct Polynomials {
   Float64 b0, b1, b2, a0, a1, a2;
 };
 
-/// A low pass or a high pass: its corner, and what passes far below and far above it.
+/// A low pass or a high pass.
 struct Pass {
-  Float64 corner, damping;
-  Float64 below, above;
+  bool isHigh;
+  Float64 corner, damping, gain;
 };
 
 /// Null for other sections.
 std::optional<Pass> PassOf(const BiquadCoefficients& c) {
+  const bool isHigh = c.b1 == -2 * c.b0;
   const Float64 low = 1 + c.a1 + c.a2, high = 1 - c.a1 + c.a2, middle = 1 - c.a2;
-  const bool isPass = c.b0 == c.b2 && std::abs(c.b1) == 2 * std::abs(c.b0);
-  if (!(isPass && low > 0 && high > 0 && middle > 0)) return std::nullopt;
-  return Pass{std::sqrt(low / high), 2 * middle / std::sqrt(low * high), (c.b0 + c.b1 + c.b2) / low,
-              (c.b0 - c.b1 + c.b2) / high};
+  if (!(c.b0 == c.b2 && (isHigh || c.b1 == 2 * c.b0) && low > 0 && high > 0 && middle > 0)) return std::nullopt;
+  return Pass{isHigh, std::sqrt(low / high), 2 * middle / std::sqrt(low * high), 4 * c.b0 / (isHigh ? high : low)};
 }
 
 BiquadCoefficients Between(const Pass& start, const Pass& end, Float64 part) {
   const Float64 corner = start.corner * std::pow(end.corner / start.corner, part);
   const Float64 damping = start.damping * std::pow(end.damping / start.damping, part);
   const Float64 high = 4 / (1 + corner * (damping + corner)), low = high * corner * corner;
-  const Float64 below = low * std::lerp(start.below, end.below, part);
-  const Float64 above = high * std::lerp(start.above, end.above, part);
-  const Float64 outer = (below + above) / 4;
-  return {(low - high) / 2, 1 - damping * high * corner / 2, outer, (below - above) / 2, outer};
+  const Float64 outer = std::lerp(start.gain, end.gain, part) * (end.isHigh ? high : low) / 4;
+  return {(low - high) / 2, 1 - damping * high * corner / 2, outer, (end.isHigh ? -2 : 2) * outer, outer};
 }
 
 }  // namespace
@@ -61,20 +58,21 @@ OSStatus BiquadCoefficients::SetBW(Type type, Float64 frequency, Float64 bandwid
   return SetQ(type, w, 1 / (2 * std::sinh(std::numbers::ln2 / 2 * bandwidth * w / std::sin(w))), gain);
 }
 
-bool BiquadCoefficients::Approach(const BiquadCoefficients& target) {
-  constexpr Float64 kPart = 0.0625, kClose = 1e-10, kWild = 200;
+bool BiquadCoefficients::Approach(const BiquadCoefficients& target, UInt32 frames) {
+  constexpr Float64 kClose = 1e-10, kWild = 200;
+  const Float64 part = frames / 256.;
   BiquadCoefficients next;
   bool isClose = true;
   for (const auto member : {&BiquadCoefficients::a1, &BiquadCoefficients::a2, &BiquadCoefficients::b0,
                             &BiquadCoefficients::b1, &BiquadCoefficients::b2}) {
     const Float64 way = target.*member - this->*member;
-    next.*member = std::abs(way) < kWild ? this->*member + kPart * way : target.*member;
+    next.*member = std::abs(way) < kWild ? this->*member + part * way : target.*member;
     isClose = isClose && std::abs(way) < kClose;
   }
   if (isClose) {
     next = target;
-  } else if (const auto start = PassOf(*this), end = PassOf(target); start && end) {
-    next = Between(*start, *end, kPart);  // the mean of an open and a closed one rings
+  } else if (const auto start = PassOf(*this), end = PassOf(target); start && end && start->isHigh == end->isHigh) {
+    next = Between(*start, *end, part);  // the mean of an open and a closed one rings
   }
   *this = next;
   return isClose;

@@ -30,11 +30,11 @@ struct BiquadCoefficients {
   OSStatus SetBW(Type type, Float64 frequency, Float64 bandwidth, Float64 gain);
   void SetBypass() { *this = {}; }
 
-  /// For how many frames a section stays as it is on its way to another one.
+  /// For how many frames a section usually stays as it is on its way to another one.
   static constexpr UInt32 kStepFrames = 16;
   /// One step there. At once the new section would take what the old one left for a wave of its own, which may be a
   /// hundred times as loud. True when it has arrived.
-  bool Approach(const BiquadCoefficients& target);
+  bool Approach(const BiquadCoefficients& target, UInt32 frames = kStepFrames);
 
   bool operator==(const BiquadCoefficients&) const = default;
   /// Whether it has no more to say than a factor.

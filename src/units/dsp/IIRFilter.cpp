@@ -2,12 +2,17 @@
 
 #include <algorithm>
 #include <cmath>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
+#include "platform/Saturate.h"
 #include "units/dsp/Biquad_8dot24.h"
 
 namespace {
+
+// So few that nobody hears a band come or go in steps.
+constexpr UInt32 kStepFrames = 8;
 
 /// What a filter may keep from one call to the next: neither numbers that slow it down nor ones that it never gets rid
 /// of again.
@@ -17,8 +22,27 @@ Real Remembered(Real value) {
   return size > Real{1e-15} && size < Real{1e15} ? value : Real{0};
 }
 
+template <class History>
+void FadeHistory(History& history, Float64 factor) {
+  if (factor == 0) {
+    history = {};
+    return;
+  }
+  using Value = decltype(history.y1);
+  const auto fade = [&](Value sound, Value& result) {
+    const Float64 faded = std::lerp(static_cast<Float64>(sound), static_cast<Float64>(result), factor);
+    if constexpr (std::is_integral_v<Value>) {
+      result = SaturateTo<Value>(faded);
+    } else {
+      result = static_cast<Value>(faded);
+    }
+  };
+  fade(history.x1, history.y1);
+  fade(history.x2, history.y2);
+}
+
 /// For Float32 samples, one buffer a channel. The loops keep two sums a section, which mean nothing to other
-/// coefficients. So the last frames of a call also go band by band, and each notes what passes it.
+/// coefficients. So the last frames of a call go band by band, and each notes what passes it.
 class IIRFilterFloat32 final : public IIRFilter {
  public:
   IIRFilterFloat32(const HvStreamBasicDescription& format, UInt32 capacity)
@@ -31,13 +55,13 @@ class IIRFilterFloat32 final : public IIRFilter {
         mHistories(size_t{mChannels} * capacity) {}
 
  private:
-  void Apply(std::span<const BiquadCoefficients> sections) override {
+  void Apply(std::span<const Band> bands) override {
     mActiveSections = 0;
-    mBands = static_cast<UInt32>(sections.size());
+    mBands = static_cast<UInt32>(bands.size());
     for (UInt32 band = 0; band < mBands; ++band) {
-      mIsActive[band] = !sections[band].IsGainOnly();
+      mIsActive[band] = bands[band].part > 0;
       if (!mIsActive[band]) continue;
-      const BiquadCoefficients& b = sections[band];
+      const BiquadCoefficients b = bands[band].Mix();
       const Section section{static_cast<Float32>(b.b0), static_cast<Float32>(b.b1), static_cast<Float32>(b.b2),
                             static_cast<Float32>(-b.a1), static_cast<Float32>(-b.a2)};
       for (UInt32 channel = 0; channel < mChannels; ++channel) {
@@ -48,6 +72,10 @@ class IIRFilterFloat32 final : public IIRFilter {
       }
       mSections[mActiveSections++] = section;
     }
+  }
+
+  void Fade(size_t band, Float64 factor) override {
+    for (; band < mHistories.size(); band += mCapacity) FadeHistory(mHistories[band], factor);
   }
 
   void Clear() override {
@@ -98,8 +126,9 @@ class IIRFilterFloat32 final : public IIRFilter {
     Float32 samples[2], before[2];
     std::copy_n(source, frames, samples);
     for (UInt32 band = 0; band < mBands; ++band, ++history) {
+      if (!mIsActive[band]) continue;
       std::copy_n(samples, frames, before);
-      if (mIsActive[band]) Run<1>(frames, samples, samples, section++, state++);
+      Run<1>(frames, samples, samples, section++, state++);
       for (UInt32 i = 0; i < frames; ++i) {
         *history = {Remembered(before[i]), history->x1, Remembered(samples[i]), history->y1};
       }
@@ -155,31 +184,32 @@ class IIRFilter824 final : public IIRFilter {
     if (!other || other->mBands.size() != mBands.size()) return kUnitError_FormatNotSupported;
     CopyGlideFrom(filter);
     mBands = other->mBands;
-    mPlain = other->mPlain;
     return kNoError;
   }
 
  private:
-  void Apply(std::span<const BiquadCoefficients> sections) override {
-    TellIdleBands();
+  void Apply(std::span<const Band> bands) override {
     mActiveSections = 0;
     for (size_t i = 0; i < mBands.size(); ++i) {
-      mBands[i].isActive = i < sections.size() && !sections[i].IsGainOnly();
+      mBands[i].isActive = i < bands.size() && bands[i].part > 0;
       if (!mBands[i].isActive) continue;
-      const BiquadCoefficients& section = sections[i];
+      const BiquadCoefficients section = bands[i].Mix();
       mBands[i].state.SetCoefficients(section.a1, section.a2, section.b0, section.b1, section.b2);
       ++mActiveSections;
     }
   }
 
+  void Fade(size_t band, Float64 factor) override {
+    for (auto& history : mBands[band].state.history) FadeHistory(history, factor);
+  }
+
   void Clear() override {
-    for (Band& band : mBands) band.state.Reset();
-    mPlain.Reset();
+    for (FixedBand& band : mBands) band.state.Reset();
   }
 
   OSStatus ProcessPiece(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) override {
     const AudioBufferList* source = &input;
-    for (Band& band : mBands) {
+    for (FixedBand& band : mBands) {
       if (!band.isActive) continue;
       Run(source == &input ? mFirst : mLater, frames, *source, output, band.state);
       source = &output;
@@ -188,25 +218,10 @@ class IIRFilter824 final : public IIRFilter {
     return kNoError;
   }
 
-  struct Band {
+  struct FixedBand {
     Biquad_8dot24::State state;
     bool isActive = false;
   };
-
-  /// Notes what passed the idle bands: what the one before gave, or what the first active one was given.
-  void TellIdleBands() {
-    const auto active = std::ranges::find_if(mBands, &Band::isActive);
-    const Biquad_8dot24::State& first = active == mBands.end() ? mPlain : active->state;
-    for (UInt32 channel : {0, 1}) {
-      SInt32 last = first.history[channel].x1, beforeLast = first.history[channel].x2;
-      for (Band& band : mBands) {
-        auto& history = band.state.history[channel];
-        if (!band.isActive) history = {last, beforeLast, last, beforeLast};
-        last = history.y1;
-        beforeLast = history.y2;
-      }
-    }
-  }
 
   void Run(const ProcessProc& kernel, UInt32 frames, const AudioBufferList& input, AudioBufferList& output,
            Biquad_8dot24::State& state) const {
@@ -221,24 +236,11 @@ class IIRFilter824 final : public IIRFilter {
     if (mIsMono) state.history[1] = state.history[0];  // the next one to go on may be stereo
   }
 
-  std::vector<Band> mBands;
-  Biquad_8dot24::State mPlain;  // hears what passes while no band is active
+  std::vector<FixedBand> mBands;
+  Biquad_8dot24::State mPlain;  // lets everything pass while no band is active
   const bool mIsMono;
   const ProcessProc mFirst, mLater;
 };
-
-/// One step of a section, true when it has arrived. It comes and goes by its zeros, which lie on its poles while it
-/// does nothing: on the way the sound with it is mixed with the sound without it.
-bool StepTowards(const BiquadCoefficients& target, BiquadCoefficients& section) {
-  const auto idleWith = [](const BiquadCoefficients& poles) {
-    return BiquadCoefficients{poles.a1, poles.a2, 1, poles.a1, poles.a2};
-  };
-  if (section.IsGainOnly() == target.IsGainOnly()) return section.Approach(target);
-  if (section.IsGainOnly()) section = idleWith(target);
-  if (!section.Approach(target.IsGainOnly() ? idleWith(section) : target)) return false;
-  section = target;
-  return true;
-}
 
 template <class Real>
 void ProcessSection(UInt32 frames, const Float32* source, UInt32 sourceStride, Float32* destination,
@@ -258,6 +260,27 @@ void ProcessSection(UInt32 frames, const Float32* source, UInt32 sourceStride, F
 
 }  // namespace
 
+/// While nothing of a section is heard, its zeros lie on its poles.
+BiquadCoefficients IIRFilter::Band::Mix() const {
+  const auto [a1, a2, b0, b1, b2] = section;
+  return {a1, a2, std::lerp(1, b0, part), std::lerp(a1, b1, part), std::lerp(a2, b2, part)};
+}
+
+bool IIRFilter::Band::IsAt(const BiquadCoefficients& target) const {
+  return target.IsGainOnly() ? part == 0 : part == 1 && section == target;
+}
+
+void IIRFilter::Band::Approach(const BiquadCoefficients& target) {
+  constexpr Float64 kPart = kStepFrames / 2048.;
+  if (part == 0) section = target;
+  if (target.IsGainOnly()) {
+    part = std::max(part - kPart, 0.);
+  } else {
+    part = std::min(part + kPart, 1.);
+    section.Approach(target, kStepFrames);
+  }
+}
+
 IIRFilter::IIRFilter(const HvStreamBasicDescription& source, const HvStreamBasicDescription& destination,
                      UInt32 capacity)
     : mSourceFrameSize(source.bytesPerFrame),
@@ -273,15 +296,8 @@ OSStatus IIRFilter::Set(std::span<const BiquadCoefficients> sections, bool isUnd
   mTarget.assign(sections.begin(), sections.end());
   mPresent.resize(sections.size());
   mHasSound = mHasSound || isUnderWay;
-  if (!mHasSound) {
-    Arrive();
-  } else if (IsIdle()) {
-    // What passed since it was in use may not have passed here. It hears two frames before it changes any.
-    Clear();
-    Apply(mPresent);
-    mFramesOfStep = 2;
-  }
-  mIsGliding = mPresent != mTarget;
+  if (!mHasSound) Arrive();
+  mIsGliding = !HasArrived();
   return kNoError;
 }
 
@@ -291,16 +307,24 @@ void IIRFilter::Reset() {
   Arrive();
 }
 
+bool IIRFilter::HasArrived() const {
+  return std::ranges::equal(mPresent, mTarget, [](const Band& band, const auto& target) { return band.IsAt(target); });
+}
+
 void IIRFilter::Arrive() {
-  mPresent = mTarget;
+  for (size_t i = 0; i < mPresent.size(); ++i) mPresent[i] = {mTarget[i], mTarget[i].IsGainOnly() ? 0. : 1.};
   mIsGliding = false;
   Apply(mPresent);
 }
 
 void IIRFilter::Approach() {
-  mIsGliding = false;
-  for (size_t i = 0; i < mPresent.size(); ++i) mIsGliding |= !StepTowards(mTarget[i], mPresent[i]);
-  mFramesOfStep = BiquadCoefficients::kStepFrames;
+  for (size_t i = 0; i < mPresent.size(); ++i) {
+    const Float64 before = mPresent[i].part;
+    mPresent[i].Approach(mTarget[i]);
+    if (mPresent[i].part != before) Fade(i, before > 0 ? mPresent[i].part / before : 0);
+  }
+  mIsGliding = !HasArrived();
+  mFramesOfStep = kStepFrames;
   Apply(mPresent);
 }
 

@@ -29,8 +29,20 @@ class IIRFilter {
   bool IsIdle() const { return mActiveSections == 0 && !mIsGliding; }
 
  protected:
-  /// The sections go on from the sound that passed them last, whether they did something then or not.
-  virtual void Apply(std::span<const BiquadCoefficients> sections) = 0;
+  /// A section, and how much of it is heard: it comes and goes as a mix of the sound with it and the sound without it.
+  struct Band {
+    BiquadCoefficients section;
+    Float64 part = 0;
+
+    BiquadCoefficients Mix() const;
+    bool IsAt(const BiquadCoefficients& target) const;
+    void Approach(const BiquadCoefficients& target);
+  };
+
+  /// The bands go on from the sound that passed them last.
+  virtual void Apply(std::span<const Band> bands) = 0;
+  /// What a band remembers of the sound that it adds gets that much louder. After a 0 it has heard nothing.
+  virtual void Fade(size_t band, Float64 factor) = 0;
   virtual void Clear() = 0;
   virtual OSStatus ProcessPiece(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) = 0;
   void CopyGlideFrom(const IIRFilter& other);
@@ -38,10 +50,12 @@ class IIRFilter {
   UInt32 mActiveSections = 0;
 
  private:
+  bool HasArrived() const;
   void Arrive();
   void Approach();
 
-  std::vector<BiquadCoefficients> mPresent, mTarget;
+  std::vector<Band> mPresent;
+  std::vector<BiquadCoefficients> mTarget;
   bool mIsGliding = false;
   UInt32 mFramesOfStep = 0;  // that are left
   bool mHasSound = false;    // since the last reset

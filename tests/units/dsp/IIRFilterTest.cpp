@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <numbers>
 
+#include "platform/Saturate.h"
 #include "support/Units.h"
 #include "units/dsp/IIRFilter.h"
 
@@ -10,6 +12,7 @@ namespace {
 
 using Format = HvStreamBasicDescription;
 using std::numbers::pi;
+constexpr BiquadCoefficients kNothing;
 
 Float64 ResponseAt(const BiquadCoefficients& section, Float64 hertz) {
   AudioUnitFrequencyResponseBin bin{hertz, 0};
@@ -130,6 +133,43 @@ TEST(IIRFilter, ComesToRestAfterIntegersRanOver) {
     filter->Process(120, list, list);
   }
   EXPECT_LT(std::abs(samples[119]), 100);
+}
+
+TEST(IIRFilter, LetsSectionsComeAndGoWithoutABurst) {
+  struct Case {
+    BiquadCoefficients::Type type;
+    Float64 gain;
+  };
+  for (const auto& [type, gain] :
+       {Case{BiquadCoefficients::kLowPass, 0}, Case{BiquadCoefficients::kBandPass, 0},
+        Case{BiquadCoefficients::kHighShelf, -12}, Case{BiquadCoefficients::kParametric, -12}}) {
+    BiquadCoefficients section;
+    section.SetQ(type, 2 * pi * 80 / 44100, 0.7, gain);
+    for (const auto samples : {Format::kFloat32, Format::kFixed824}) {
+      for (const Float64 hertz : {100, 5013}) {
+        const Format format(44100, samples, 1, true);
+        const auto filter = NewIIRFilter(format, format, 1);
+        Float64 peak = 0;
+        for (UInt32 frame = 0; frame < 69300; frame += 100) {
+          if (frame % 6300 == 0) filter->Set({frame / 6300 % 2 == 1 ? &section : &kNothing, 1});
+          std::array<Float32, 100> floats;
+          std::array<SInt32, 100> integers;
+          for (UInt32 i = 0; i < 100; ++i) {
+            floats[i] = static_cast<Float32>(std::cos(2 * pi * hertz * (frame + i) / 44100));
+            integers[i] = SaturateTo<SInt32>(floats[i] * (1 << 24));
+          }
+          void* const data = samples == Format::kFloat32 ? static_cast<void*>(floats.data()) : integers.data();
+          AudioBufferList list{1, {{1, 400, data}}};
+          ASSERT_EQ(filter->Process(100, list, list), kNoError);
+          for (UInt32 i = 0; i < 100; ++i) {
+            peak = std::max<Float64>(
+                peak, std::abs(samples == Format::kFloat32 ? floats[i] : integers[i] / Float64{1 << 24}));
+          }
+        }
+        EXPECT_LT(peak, 1.1) << type << ", " << samples << ", " << hertz << " Hz";
+      }
+    }
+  }
 }
 
 TEST(IIRFilter, KnowsTheFormatsItCanFilter) {
