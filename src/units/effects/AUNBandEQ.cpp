@@ -123,8 +123,11 @@ class AUNBandEQ : public AUEffectBase {
   }
   void SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32 bufferOffset) override {
     CheckBand(id);
-    const FilterType* before = KindOf(id) == kNBandEQParameter_FilterType ? TypeOfBand(BandOf(id)) : nullptr;
     AUEffectBase::SetParameter(id, scope, element, value, bufferOffset);
+  }
+  void SetRamp(AUElement& element, UInt32 id, Float32 value, Float32 endValue) override {
+    const FilterType* before = KindOf(id) == kNBandEQParameter_FilterType ? TypeOfBand(BandOf(id)) : nullptr;
+    AUEffectBase::SetRamp(element, id, value, endValue);
     if (!before) return;
     const FilterType* after = TypeOfBand(BandOf(id));
     if (after && (before->usesGain != after->usesGain || before->usesBandwidth != after->usesBandwidth)) {

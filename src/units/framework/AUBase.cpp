@@ -326,7 +326,7 @@ Float32 AUBase::GetParameter(UInt32 id, UInt32 scope, UInt32 element) {
 
 void AUBase::SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32) {
   if (std::isnan(value)) Throw(kUnitError_InvalidPropertyValue);
-  SafeGetElement(scope, element).SetParameter(id, value);
+  SetRamp(SafeGetElement(scope, element), id, value, value);
 }
 
 std::vector<UInt32> AUBase::GetParameterList(UInt32 scope) {

@@ -203,7 +203,7 @@ class AUBase : public ComponentBase {
 
   virtual Float32 GetParameter(UInt32 id, UInt32 scope, UInt32 element);
   virtual void SetParameter(UInt32 id, UInt32 scope, UInt32 element, Float32 value, UInt32 bufferOffset);
-  /// Follows a schedule, on the render thread. For units whose parameters move each other.
+  /// Sets a parameter, or follows a schedule on the render thread. For units where more changes with it.
   virtual void SetRamp(AUElement& element, UInt32 id, Float32 value, Float32 endValue) {
     element.SetRamp(id, value, endValue);
   }

@@ -256,7 +256,9 @@ void AUBase::ScheduleParameter(std::span<const AudioUnitParameterEvent> events) 
     if (event.eventType == kParameterEvent_Immediate) {
       const auto& change = event.eventValues.immediate;
       if (change.bufferOffset > 0 && RendersInSlices()) {
-        GetParameter(event.parameterID, event.scope, event.element);  // throws when there is none to change then
+        // What cannot be set then is refused now. Some units show values that nobody can set.
+        GetParameter(event.parameterID, event.scope, event.element);
+        SafeGetElement(event.scope, event.element).GetParameter(event.parameterID);
       } else {
         SetParameter(event.parameterID, event.scope, event.element, change.value, change.bufferOffset);
       }
@@ -297,9 +299,14 @@ void AUBase::ApplyScheduledEvents(UInt32 start, UInt32 end) {
   }
 }
 
-/// Leaves the parameters where the events take them by the end of those frames, and forgets the events.
+/// Leaves the parameters where the events take them by the end of those frames, and forgets the events. Changes that
+/// come later, and were not made at once, wait for the next frames.
 void AUBase::EndScheduledEvents(UInt32 frames) {
   if (mScheduledEvents.empty()) return;
   CatchRenderStatus([&] { return ApplyScheduledEvents(frames, frames), kNoError; });
-  mScheduledEvents.clear();
+  std::erase_if(mScheduledEvents, [&](AudioUnitParameterEvent& event) {
+    if (event.eventType != kParameterEvent_Immediate || StartOf(event) <= frames || !RendersInSlices()) return true;
+    event.eventValues.immediate.bufferOffset -= frames;
+    return false;
+  });
 }

@@ -118,6 +118,27 @@ TEST(Effects, ChangeTheirFiltersWithoutBursts) {
   }
 }
 
+/// Whatever comes at a frame of the next render is refused, heard and told as if it came at once.
+TEST(Effects, CheckAndTellScheduledChanges) {
+  const auto schedule = [](const Unit& unit, UInt32 id, Float32 value) {
+    AudioUnitParameterEvent event{kUnitScope_Global, 0, id, kParameterEvent_Immediate, {}};
+    event.eventValues.immediate = {.bufferOffset = 100, .value = value};
+    return AudioUnitScheduleParameters(unit, &event, 1);
+  };
+  const Unit limiter = OpenMonoEffect(kUnitSubtype_PeakLimiter, {});
+  EXPECT_EQ(schedule(limiter, kLimiterParameter_LimitingAmount, 1), kUnitError_InvalidParameter) << "a meter";
+  ProcessMono(limiter, Noise(512, 0.5f));
+
+  const Unit equalizer = OpenMonoEffect(kUnitSubtype_NBandEQ, {});
+  EXPECT_EQ(schedule(equalizer, kNBandEQParameter_Gain + 8, 1), kUnitError_InvalidParameter) << "of no band in use";
+  int lists = 0;
+  const auto count = [](void* client, AudioUnit, UInt32, UInt32, UInt32) { ++*static_cast<int*>(client); };
+  ASSERT_EQ(AudioUnitAddPropertyListener(equalizer, kUnitProperty_ParameterList, count, &lists), 0);
+  EXPECT_EQ(schedule(equalizer, kNBandEQParameter_FilterType, 1), 0);
+  ProcessMono(equalizer, Noise(512, 0.5f));
+  EXPECT_EQ(lists, 1);
+}
+
 TEST(Effects, RefuseRatesThatAreNone) {
   for (const OSType subtype :
        {kUnitSubtype_LowPassFilter, kUnitSubtype_ParametricEQ, kUnitSubtype_NBandEQ, kUnitSubtype_LyrraEQ,

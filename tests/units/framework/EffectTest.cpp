@@ -188,16 +188,20 @@ TEST(Effect, ScheduledParametersSplitTheRender) {
   AudioUnitParameterEvent change{0, 0, 0, kParameterEvent_Immediate, {}};
   change.eventValues.immediate = {.bufferOffset = 6, .value = 5};
   ASSERT_EQ(AudioUnitScheduleParameters(unit, &change, 1), 0);
+  change.eventValues.immediate = {.bufferOffset = 13, .value = 6};  // in the render after that
+  ASSERT_EQ(AudioUnitScheduleParameters(unit, &change, 1), 0);
   change.parameterID = 77;
   EXPECT_EQ(AudioUnitScheduleParameters(unit, &change, 1), kUnitError_InvalidParameter);
   ASSERT_EQ(RenderAt(unit, 10, 10, output.Prepare()), 0);
   EXPECT_THAT(output[0], ElementsAre(8, 8, 8, 8, 8, 8, 5, 5, 5, 5));
+  ASSERT_EQ(RenderAt(unit, 20, 10, output.Prepare()), 0);
+  EXPECT_THAT(output[0], ElementsAre(5, 5, 5, 6, 6, 6, 6, 6, 6, 6));
 
   // A ramp that cannot be done fails one render, not all that follow.
   events[0].parameterID = 77;
   ASSERT_EQ(AudioUnitScheduleParameters(unit, events, 1), 0);
-  EXPECT_EQ(RenderAt(unit, 20, 10, output.Prepare()), kUnitError_InvalidParameter);
-  EXPECT_EQ(RenderAt(unit, 30, 10, output.Prepare()), 0);
+  EXPECT_EQ(RenderAt(unit, 30, 10, output.Prepare()), kUnitError_InvalidParameter);
+  EXPECT_EQ(RenderAt(unit, 40, 10, output.Prepare()), 0);
 }
 
 TEST(Effect, ProcessingUsesUpScheduledParameters) {
