@@ -132,12 +132,14 @@ void AU3DMixerEmbeddedInputElement::SumMono(SInt16* samples, UInt32 frames, UInt
   }
 }
 
-/// Sends a part of the sound's power to the echoes and leaves the rest.
+/// Sends a part of the sound's power to the echoes and leaves the rest. They hear nothing of an input that is off.
 void AU3DMixerEmbeddedInputElement::ProcessReverbBlend(SInt16* input, UInt32 frames, SInt32* echoes) {
   const auto part = [](Float32 percent) { return std::clamp(percent * 0.01f, 0.0f, 1.0f); };
   const Float32 before = part(std::exchange(mReverbBlend, GetParameter(k3DMixerParameter_ReverbBlend)));
   const Float32 now = part(mReverbBlend);
-  Sum16(input, frames, std::sqrt(before), std::sqrt(now), echoes);
+  const Float32 sent = std::sqrt(now) * mIsEnabled;
+  Sum16(input, frames, mHasGains ? mSent : sent, sent, echoes);
+  mSent = sent;
   Scale16(input, frames, std::sqrt(1 - before), std::sqrt(1 - now));
 }
 

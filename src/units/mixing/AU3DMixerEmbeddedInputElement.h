@@ -86,6 +86,7 @@ class AU3DMixerEmbeddedInputElement : public AUInputElement {
   std::array<Float32, 2> mGains{};             // reached so far
   bool mHasGains = false;
   Float32 mReverbBlend = 0;
+  Float32 mSent = 0;  // to the echoes, as a gain
   Decibels mGain;
   struct {
     Float32 azimuth;

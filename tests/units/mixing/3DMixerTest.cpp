@@ -358,6 +358,21 @@ TEST_F(SpatialMixer, ForgetsItsEchoesWhenItBeginsAnew) {
   }
 }
 
+TEST_F(SpatialMixer, FadesWhatItsEchoesHearWhenSwitched) {
+  for (UInt32 i = 0; i < 44100; ++i) mSource.Set(i, 0, 0.5 * std::cos(2 * std::numbers::pi * 100 * i / kRate));
+  ASSERT_EQ(mMixer.unit.Set<UInt32>(kUnitProperty_HasReverb, 1), 0);
+  Set(k3DMixerParameter_ReverbBlend, 100);
+  mMixer.Initialize();
+  Render(55);
+  Set(k3DMixerParameter_Enable, 0);
+  const std::vector<double> echoes = Render(20)[1];
+  double sharpest = 0;
+  for (size_t i = 2; i < echoes.size(); ++i) {
+    sharpest = std::max(sharpest, std::abs(echoes[i] - 2 * echoes[i - 1] + echoes[i - 2]));
+  }
+  EXPECT_LT(sharpest, 0.001);
+}
+
 TEST_F(SpatialMixer, FiltersItsEchoes) {
   for (UInt32 i = 0; i < 44100; ++i) mSource.Set(i, 0, 0.1 * std::sin(2 * std::numbers::pi * 2000 * i / kRate));
   ASSERT_EQ(mMixer.unit.Set<UInt32>(kUnitProperty_HasReverb, 1), 0);
