@@ -22,6 +22,7 @@ Real Remembered(Real value) {
   return size > Real{1e-15} && size < Real{1e15} ? value : Real{0};
 }
 
+/// For IIRFilter::Fade. What a section adds is the difference between its result and its sound.
 template <class History>
 void FadeHistory(History& history, Float64 factor) {
   if (factor == 0) {
