@@ -343,6 +343,7 @@ class AUBase : public ComponentBase {
   OSStatus RenderBusInto(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, AUIOElement& output,
                          UInt32 frames, AudioBufferList& ioData);
   void RememberRenderError(OSStatus status);
+  bool WaitsForItsFrame(const AudioUnitParameterEvent& event) const;
   void ApplyScheduledEvents(UInt32 start, UInt32 end);
   void EndScheduledEvents(UInt32 frames);
 

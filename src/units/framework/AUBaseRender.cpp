@@ -250,12 +250,18 @@ OSStatus AUBase::DoComplexRender(UInt32& ioActionFlags, const AudioTimeStamp& ti
                        outMetadataSize);
 }
 
+/// Whether a change is made at its frame only. What lies behind every render, as an absolute time does, counts at once.
+bool AUBase::WaitsForItsFrame(const AudioUnitParameterEvent& event) const {
+  return event.eventType == kParameterEvent_Immediate && StartOf(event) > 0 && StartOf(event) < mMaxFramesPerSlice &&
+         RendersInSlices();
+}
+
 void AUBase::ScheduleParameter(std::span<const AudioUnitParameterEvent> events) {
   for (const AudioUnitParameterEvent& event : events) {
     if (!HasNumbers(event)) continue;
     if (event.eventType == kParameterEvent_Immediate) {
       const auto& change = event.eventValues.immediate;
-      if (change.bufferOffset > 0 && RendersInSlices()) {
+      if (WaitsForItsFrame(event)) {
         // What cannot be set then is refused now. Some units show values that nobody can set.
         GetParameter(event.parameterID, event.scope, event.element);
         SafeGetElement(event.scope, event.element).GetParameter(event.parameterID);
@@ -299,13 +305,13 @@ void AUBase::ApplyScheduledEvents(UInt32 start, UInt32 end) {
   }
 }
 
-/// Leaves the parameters where the events take them by the end of those frames, and forgets the events. Changes that
-/// come later, and were not made at once, wait for the next frames.
+/// Leaves the parameters where the events take them by the end of those frames, and forgets the events. Changes whose
+/// frame has not come wait for the next render.
 void AUBase::EndScheduledEvents(UInt32 frames) {
   if (mScheduledEvents.empty()) return;
   CatchRenderStatus([&] { return ApplyScheduledEvents(frames, frames), kNoError; });
   std::erase_if(mScheduledEvents, [&](AudioUnitParameterEvent& event) {
-    if (event.eventType != kParameterEvent_Immediate || StartOf(event) <= frames || !RendersInSlices()) return true;
+    if (StartOf(event) <= frames || !WaitsForItsFrame(event)) return true;
     event.eventValues.immediate.bufferOffset -= frames;
     return false;
   });

@@ -196,12 +196,16 @@ TEST(Effect, ScheduledParametersSplitTheRender) {
   EXPECT_THAT(output[0], ElementsAre(8, 8, 8, 8, 8, 8, 5, 5, 5, 5));
   ASSERT_EQ(RenderAt(unit, 20, 10, output.Prepare()), 0);
   EXPECT_THAT(output[0], ElementsAre(5, 5, 5, 6, 6, 6, 6, 6, 6, 6));
+  change = {0, 0, 0, kParameterEvent_Immediate, {}};
+  change.eventValues.immediate = {.bufferOffset = 1'000'000, .value = 8};  // in no render: counts at once
+  ASSERT_EQ(AudioUnitScheduleParameters(unit, &change, 1), 0);
 
   // A ramp that cannot be done fails one render, not all that follow.
   events[0].parameterID = 77;
   ASSERT_EQ(AudioUnitScheduleParameters(unit, events, 1), 0);
   EXPECT_EQ(RenderAt(unit, 30, 10, output.Prepare()), kUnitError_InvalidParameter);
   EXPECT_EQ(RenderAt(unit, 40, 10, output.Prepare()), 0);
+  EXPECT_THAT(output[0], Each(8));
 }
 
 TEST(Effect, ProcessingUsesUpScheduledParameters) {
