@@ -103,24 +103,29 @@ void AUInputElement::SetSource(const Source& source) {
   const bool isNone = !source.unit && !source.procedure;
   mSource.Set(Gate(), isNone ? nullptr : std::make_shared<const Source>(source));
   Gate().WaitForRender();
-  AskSource();
 }
 
-void AUInputElement::AskSource() {
-  const auto source = mSource.Get();
-  UInt32 frames = 0, size = sizeof frames;
-  const bool isKnown = source && source->unit &&
-                       AudioUnitGetProperty(source->unit, kUnitProperty_MaximumFramesPerSlice, kUnitScope_Global, 0,
-                                            &frames, &size) == kNoError;
-  mSourceFrames = isKnown && frames > 0 ? frames : UINT32_MAX;
-}
-
+/// Only the library's own units can be asked during a render.
 void AUInputElement::SetConnection(const AudioUnitConnection& connection) {
-  SetSource({.unit = connection.sourceUnit, .output = connection.sourceOutput});
+  Source source = {.unit = connection.sourceUnit, .output = connection.sourceOutput};
+  if (source.unit && !AUBase::Find(source.unit)) {
+    UInt32 size = sizeof source.mostFrames;
+    AudioUnitGetProperty(source.unit, kUnitProperty_MaximumFramesPerSlice, kUnitScope_Global, 0, &source.mostFrames,
+                         &size);
+  }
+  SetSource(source);
 }
 
 void AUInputElement::SetInputCallback(AURenderCallback procedure, void* clientData) {
   SetSource({.procedure = procedure, .clientData = clientData});
+}
+
+UInt32 AUInputElement::SourceFrames() const {
+  const Source* const source = mSource.ForRender();
+  if (!source || !source->unit) return UINT32_MAX;
+  const AUBase* const unit = AUBase::Find(source->unit);
+  const UInt32 frames = unit ? unit->GetMaxFramesPerSlice() : source->mostFrames;
+  return frames != 0 ? frames : UINT32_MAX;
 }
 
 OSStatus AUInputElement::RenderFrom(const Source& source, UInt32& ioActionFlags, const AudioTimeStamp& timeStamp,

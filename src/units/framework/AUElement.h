@@ -137,11 +137,9 @@ class AUInputElement : public AUIOElement {
     const auto source = mSource.Get();
     return source && source->unit;
   }
-  /// Learns how much the source gives at once, which may have changed since it came. Not during a render.
-  void AskSource();
 
-  /// The most frames that the source gives at once. A callback gives any number.
-  UInt32 SourceFrames() const { return mSourceFrames; }
+  /// For renders: the most frames that the source gives at once. A callback gives any number.
+  UInt32 SourceFrames() const;
   /// For renders: fetches the next frames into the buffers of this bus.
   OSStatus PullInput(UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus, UInt32 frames);
   /// The same for units that need every frame: what the source leaves out is silence.
@@ -156,13 +154,13 @@ class AUInputElement : public AUIOElement {
     UInt32 output = 0;
     AURenderCallback procedure = nullptr;
     void* clientData = nullptr;
+    UInt32 mostFrames = 0;  // that an application's own unit gives at once; 0: any number
   };
   void SetSource(const Source& source);
   OSStatus RenderFrom(const Source& source, UInt32& ioActionFlags, const AudioTimeStamp& timeStamp, UInt32 bus,
                       UInt32 frames, AudioBufferList& ioData);
 
   Published<Source> mSource;
-  std::atomic<UInt32> mSourceFrames{UINT32_MAX};
 };
 
 class AUOutputElement : public AUIOElement {

@@ -52,10 +52,7 @@ std::unique_ptr<AUElement> AUConverterBase::CreateElement(UInt32 scope, UInt32 e
   return AUBase::CreateElement(scope, element);
 }
 
-void AUConverterBase::Initialize() {
-  for (UInt32 bus = 0; bus < Inputs().GetNumberOfElements(); ++bus) Input(bus).AskSource();
-  SetupAllConverters(true);
-}
+void AUConverterBase::Initialize() { SetupAllConverters(true); }
 
 void AUConverterBase::Cleanup() {
   for (UInt32 bus = 0; bus < Inputs().GetNumberOfElements(); ++bus) ConverterInput(bus).CloseConversion();

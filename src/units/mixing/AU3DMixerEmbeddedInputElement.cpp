@@ -13,7 +13,6 @@ AU3DMixerEmbeddedInputElement::AU3DMixerEmbeddedInputElement(AUBase& mixer) : AU
 
 void AU3DMixerEmbeddedInputElement::Initialize() {
   mHead.Allocate(mUnit.Output(0).GetStreamFormat().sampleRate);
-  AskSource();
   Reset();
 }
 

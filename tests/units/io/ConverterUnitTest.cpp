@@ -246,13 +246,22 @@ TEST(ConverterUnit, ASourceMayChangeItsFormat) {
   EXPECT_EQ(RenderAt(unit, 64, 64, samples.Prepare()), 0);
 }
 
+/// The source may be set up last, and a former one may have gone by then.
 TEST(ConverterUnit, AsksAUnitForNoMoreThanThatGivesAtOnce) {
   const Unit source = OpenConverterUnit(), unit = OpenConverterUnit();
-  ASSERT_EQ(SetFormats(source, Float(1), Float(1)), 0);
+  std::optional<const Unit> former = OpenConverterUnit();
+  for (const Unit* one : {&source, &*former}) ASSERT_EQ(SetFormats(*one, Float(1), Float(1)), 0);
   ASSERT_EQ(SetSource(source, Sine), 0);
   ASSERT_EQ(SetFormats(unit, Float(1), Float(1, false, 16000)), 0);
-  ASSERT_EQ(unit.Set(kUnitProperty_Connection, AudioUnitConnection{source, 0, 0}, kUnitScope_Input), 0);
-  for (const Unit* one : {&source, &unit}) ASSERT_EQ(AudioUnitInitialize(*one), 0);
+  const auto connect = [&](AudioUnit from) {
+    return unit.Set(kUnitProperty_Connection, AudioUnitConnection{from, 0, 0}, kUnitScope_Input);
+  };
+  ASSERT_EQ(connect(*former), 0);
+  former.reset();
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
+  ASSERT_EQ(connect(source), 0);
+  ASSERT_EQ(source.Set<UInt32>(kUnitProperty_MaximumFramesPerSlice, 500), 0);
+  ASSERT_EQ(AudioUnitInitialize(source), 0);
   constexpr UInt32 kFrames = 1024;  // 2822 of the source's
   ChannelSamples samples(1, kFrames);
   for (int i = 0; i < 3; ++i) ASSERT_EQ(RenderAt(unit, i * kFrames, kFrames, samples.Prepare()), 0);
