@@ -12,13 +12,14 @@ namespace {
 /// The servers of this process that serve.
 class OwnServers {
  public:
-  void Add(const char* name, const MIGSubsystem& protocol) {
+  void Add(const XMachServer& server, const char* name, const MIGSubsystem& protocol) {
     const std::lock_guard lock(mMutex);
-    mServers.push_back({name, &protocol});
+    mServers.push_back({&server, name, &protocol});
   }
-  void Remove(const char* name) {
+  /// Another one of that name may serve already.
+  void Remove(const XMachServer& ended) {
     const std::lock_guard lock(mMutex);
-    std::erase_if(mServers, [name](const Server& server) { return server.name == name; });
+    std::erase_if(mServers, [&](const Server& server) { return server.server == &ended; });
   }
   const MIGSubsystem* Find(const char* name) {
     const std::lock_guard lock(mMutex);
@@ -30,6 +31,7 @@ class OwnServers {
 
  private:
   struct Server {
+    const XMachServer* server;
     const char* name;
     const MIGSubsystem* protocol;
   };
@@ -81,13 +83,13 @@ bool XMachServer::AttachToRunLoop(const std::shared_ptr<RunLoop>& loop) {
     if (mLoop) mLoop->Remove(*source, RunLoop::kDefaultMode);
     loop->Add(source, RunLoop::kDefaultMode);
   }
-  if (!mLoop) GetOwnServers().Add(mName, mProtocol);
+  if (!mLoop) GetOwnServers().Add(*this, mName, mProtocol);
   mLoop = loop;
   return true;
 }
 
 void XMachServer::Stop() {
-  GetOwnServers().Remove(mName);
+  GetOwnServers().Remove(*this);
   StopServing();
   LongRequests::Get().AwaitEnd();
   StopListening();

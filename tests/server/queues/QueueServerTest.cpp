@@ -6,7 +6,9 @@
 #include "Quillon/Quillon.h"
 #include "Sonorix/AQOfflineMixer.h"
 #include "Sonorix/MixerEngine.h"
+#include "queue/protocol/QueueProtocol.h"
 #include "support/ToyCodec.h"
+#include "utility/ipc/XMachServer.h"
 
 using testing::Each;
 
@@ -361,6 +363,7 @@ TEST_F(QueueServerRig, IsStartedAgainByAnotherHostDuringAnInterruption) {
   EXPECT_EQ(AudioQueueServerInit(nullptr, nullptr), 0);
   EXPECT_EQ(AudioSessionGetDVSessionForPID(getpid()), nullptr);
   interruption.join();
+  EXPECT_NE(XMachServer::FindOwn(kAudioQueueServerName), nullptr);  // though the last one has gone only now
 }
 
 TEST_F(QueueServerRig, MutesAProcess) {
