@@ -5,6 +5,7 @@
 #include "server/units/RemoteIOHandlers.h"
 #include "units/io/RIOServer.h"
 #include "utility/XLog.h"
+#include "utility/ipc/LongRequests.h"
 
 namespace {
 
@@ -96,7 +97,7 @@ void RemoteIOServer::EndClient(RemoteIOClient& client) {
 }
 
 void RemoteIOServer::ClientDied(const std::shared_ptr<Client>& client) {
-  EndClient(static_cast<RemoteIOClient&>(*client));
+  LongRequests::Get().AddEnd(client->GetProcessID(), [client] { EndClient(static_cast<RemoteIOClient&>(*client)); });
 }
 
 // The host's calls

@@ -18,13 +18,21 @@ bool LongRequests::Add(const MessageHeader* request, SInt32 process, const MIGSu
   std::vector<UInt64> copy((size + sizeof(UInt64) - 1) / sizeof(UInt64));
   std::memcpy(copy.data(), request, size);
 
+  return Add(process, kMostRequests, [&subsystem, copy = std::move(copy)]() mutable {
+    MSHMIGDispatchMessage(reinterpret_cast<MessageHeader*>(copy.data()), subsystem);
+  });
+}
+
+void LongRequests::AddEnd(SInt32 process, std::function<void()> end) { Add(process, UINT32_MAX, std::move(end)); }
+
+bool LongRequests::Add(SInt32 process, UInt32 most, std::function<void()> function) {
   const std::lock_guard lock(mLock);
   Lane& lane = mLanes[process];
-  if (lane.requests >= kMostRequests) return false;
+  if (lane.requests >= most) return false;
   if (!lane.queue) lane.queue = dispatch_queue_create("LongRequests");
-  dispatch_async(lane.queue, [this, process, &subsystem, copy = std::move(copy)]() mutable {
+  dispatch_async(lane.queue, [this, process, function = std::move(function)] {
     sIsInside = true;
-    MSHMIGDispatchMessage(reinterpret_cast<MessageHeader*>(copy.data()), subsystem);
+    function();
     sIsInside = false;
     const std::lock_guard lock(mLock);
     if (--mLanes[process].requests == 0) mLanes.erase(process);

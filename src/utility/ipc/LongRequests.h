@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <functional>
 #include <map>
 #include <mutex>
 
@@ -17,6 +18,8 @@ class LongRequests {
 
   /// Takes the request over, which the trailer follows. False when too many of the process are waiting.
   bool Add(const MessageHeader* request, SInt32 process, const MIGSubsystem& subsystem);
+  /// What is to be done when the process has died, behind its requests.
+  void AddEnd(SInt32 process, std::function<void()> end);
   /// Returns when there are none. Not from inside one.
   void AwaitEnd();
 
@@ -25,6 +28,8 @@ class LongRequests {
     dispatch_queue_t queue;
     UInt32 requests = 0;
   };
+
+  bool Add(SInt32 process, UInt32 most, std::function<void()> function);
 
   static inline constinit thread_local bool sIsInside = false;
 

@@ -91,8 +91,8 @@ bool XMachServer::AttachToRunLoop(const std::shared_ptr<RunLoop>& loop) {
 void XMachServer::Stop() {
   GetOwnServers().Remove(*this);
   StopServing();
-  LongRequests::Get().AwaitEnd();
   StopListening();
+  LongRequests::Get().AwaitEnd();
 }
 
 const MIGSubsystem* XMachServer::FindOwn(const char* name) { return GetOwnServers().Find(name); }

@@ -321,17 +321,19 @@ TEST_F(RemoteIOUnit, HostDecidesWhoPlaysAndHearsOfEveryEnd) {
 
 TEST_F(RemoteIOUnit, OneWhoseHostThinksForLongHoldsUpNobodyElse) {
   const Host host;
-  Peer slow("Application", "o"), other("Application", "o");
-  for (Peer* application : {&slow, &other}) EXPECT_EQ(Hear(*application), "0");
-  EXPECT_EQ(Ask(other, "stop"), "0");
-  Host::TakeReports();
-  Host::sThinksAbout = slow.ID();
-  slow.Tell("stop");
-  const auto isAsked = [] { return !Host::TakeReports().empty(); };
-  EXPECT_TRUE(device.StepUntilReturned([&] { return Eventually(isAsked); }));
-  EXPECT_EQ(Ask(other, "start"), "0");
-  Host::sThinksAbout = 0;
-  EXPECT_EQ(Hear(slow), "0");
+  for (const bool isKilled : {false, true}) {
+    Peer slow("Application", "o"), other("Application", "o");
+    for (Peer* application : {&slow, &other}) EXPECT_EQ(Hear(*application), "0");
+    EXPECT_EQ(Ask(other, "stop"), "0");
+    Host::TakeReports();
+    Host::sThinksAbout = slow.ID();
+    isKilled ? slow.Signal(SIGKILL) : slow.Tell("stop");
+    const auto isAsked = [] { return !Host::TakeReports().empty(); };
+    EXPECT_TRUE(device.StepUntilReturned([&] { return Eventually(isAsked); }));
+    EXPECT_EQ(Ask(other, "start"), "0") << isKilled;
+    Host::sThinksAbout = 0;
+    EXPECT_TRUE(isKilled || Hear(slow) == "0");
+  }
 }
 
 TEST_F(RemoteIOUnit, InterruptionEndsWhatRunsAndOnlyThatGoesOn) {
