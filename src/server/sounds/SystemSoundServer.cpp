@@ -35,6 +35,7 @@ bool SystemSoundServer::Enter() {
 
 void SystemSoundServer::Leave() {
   mDirectory.StopServing();
+  mDirectory.SetMachPort(kNoPort);  // the next server takes its name
   mEnds.StopServing();
   Stop();
   mRetry->Invalidate();
