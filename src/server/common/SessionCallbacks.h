@@ -6,7 +6,7 @@
 /// library.
 class SessionCallbacks {
  public:
-  /// Once, before there are clients.
+  /// For each server anew, before it has clients.
   static void Set(const AudioSessionCallbacks& callbacks) { sCallbacks = callbacks; }
 
   /// A status other than 0 forbids the change. The reporter is an identity only.
