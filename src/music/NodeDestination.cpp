@@ -81,7 +81,7 @@ void NodeDestination::PlaySlice(UInt32 frames) {
   mStartSeconds = tempo.SecondsOf(mSliceStart);
   mFramesPerSecond = frames / (tempo.SecondsOf(end) - mStartSeconds);
   mTempo = tempo.TempoAt(mSliceStart);
-  SkipTo(mSliceStart, tempo);
+  SkipTo(mSliceStart, mPlayer.PlayRate());
   PlayTo(end);
   for (Ramps& ramps : mRamps) PlayRamps(ramps);
 }
@@ -110,7 +110,7 @@ void NodeDestination::PlayRamps(Ramps& ramps) {
     const MusicEvent* const end = next.Current(track);
     if (!end || startBeat >= End()) return;
     const Float64 endBeat = next.BeatOf(track, *end);
-    if (endBeat > Start() && ramps.track->IsHeard()) PlayRamp(*start, startBeat, *end, endBeat);
+    if (ramps.track->IsHeard()) PlayRamp(*start, startBeat, *end, endBeat);
     if (endBeat > End()) return;
     ramps.start = next;
   }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "music/SequenceTrack.h"
 
 /// A player's place in a track that it plays with its loops. The picture may be another one at each call.
@@ -33,3 +35,20 @@ class PlaybackIterator {
   SInt64 mLoops = 0;  // completed
   UInt32 mEdit = 0;
 };
+
+/// Calls the function with the events from the iterator's place to a beat, and when each is played. A loop that is
+/// repeated more often comes only for its last time: the others leave no settings behind.
+template <class Function>
+void ForEventsUntil(const TrackPicture& track, PlaybackIterator iterator, Float64 beat, Function&& function) {
+  const auto nextBeat = [&] { return iterator.BeatOf(track, *iterator.Current(track)); };
+  const auto isDue = [&] { return iterator.Current(track) && nextBeat() <= beat; };
+  const auto playOnce = [&] {
+    for (size_t left = track.events->size(); left != 0 && isDue(); --left, iterator.Advance(track)) {
+      function(*iterator.Current(track), nextBeat());
+    }
+  };
+  playOnce();
+  if (!isDue()) return;
+  iterator.Seek(track, std::max(nextBeat(), beat - track.loop.loopDuration));
+  playOnce();
+}

@@ -52,14 +52,7 @@ void SequenceDestination::PlayTo(Float64 end) {
     Float64 beat = end;
     Track* const next = FindNextEvent(beat);
     // A key that is struck again at the end of its last note is let go first.
-    if (mNoteOffs.HasOneBefore(next ? beat + kDurationError : end)) {
-      NoteOff first = mNoteOffs.TakeFirst();
-      first.beat = std::min(first.beat, beat);
-      if (EndNoteAt(first)) continue;
-      mNoteOffs.Add(first);  // there is no room for messages just now
-      break;
-    }
-    if (!next) break;
+    if (!EndNotes(beat, next ? kDurationError : 0) || !next) break;
     const MusicEvent& event = *next->iterator.Current(*next->picture);
     next->iterator.Advance(*next->picture);
     if (next->isHeard) Play(event, beat, *next, TimeOf(beat));
@@ -77,24 +70,25 @@ void SequenceDestination::MeetSettings(Track& track) {
 }
 
 /// Those before the end, at once.
-void SequenceDestination::PlaySettings(Track& track, PlaybackIterator iterator, Float64 end) {
-  for (int i = 0; i < kMostEvents; ++i, iterator.Advance(*track.picture)) {
-    const MusicEvent* const event = iterator.Current(*track.picture);
-    if (!event || iterator.BeatOf(*track.picture, *event) >= end) break;
-    const bool isNote = event->Kind() == kMusicEvent_MIDINote || event->Kind() == kMusicEvent_ExtendedNote;
-    if (!isNote) Play(*event, end, track, 0);
-  }
+void SequenceDestination::PlaySettings(Track& track, const PlaybackIterator& start, Float64 end) {
+  ForEventsUntil(*track.picture, start, end, [&](const MusicEvent& event, Float64 beat) {
+    const bool isNote = event.Kind() == kMusicEvent_MIDINote || event.Kind() == kMusicEvent_ExtendedNote;
+    if (!isNote && beat < end) Play(event, end, track, 0);
+  });
 }
 
-void SequenceDestination::SkipTo(Float64 beat, const TempoMap& tempo) {
-  if (!(beat > mEnd) || tempo.SecondsOf(beat) - tempo.SecondsOf(mEnd) < kMostLate) return;
+void SequenceDestination::SkipTo(Float64 beat, Float64 playRate) {
+  const TempoMap& tempo = mSequence.PlayedMaps()->tempo;
+  if (tempo.SecondsOf(beat) - tempo.SecondsOf(mEnd) < kMostLate * playRate) return;
+  mStart = mEnd.load();
+  mEnd = beat;
+  EndNotes(beat);  // before a pedal that came later would hold them
   for (Track& track : mTracks) {
     track.picture = track.track->Picture();
-    track.iterator.SeekIfEdited(*track.picture, mEnd);
+    track.iterator.SeekIfEdited(*track.picture, mStart);
     if (track.isHeard) PlaySettings(track, track.iterator, beat);
     track.iterator.Seek(*track.picture, beat);
   }
-  mEnd = beat;
 }
 
 /// The track that has the next event before a beat, and when that is played; null when there is none.
@@ -162,6 +156,18 @@ bool SequenceDestination::MakeRoomForNote() {
   if (EndNoteNow(first)) return true;
   mNoteOffs.Add(first);
   return false;
+}
+
+/// All that end before a beat, or seem to end just behind it. False when there is no room for the messages just now.
+bool SequenceDestination::EndNotes(Float64 beat, Float64 error) {
+  while (mNoteOffs.HasOneBefore(beat + error)) {
+    NoteOff first = mNoteOffs.TakeFirst();
+    first.beat = std::min(first.beat, beat);
+    if (EndNoteAt(first)) continue;
+    mNoteOffs.Add(first);
+    return false;
+  }
+  return true;
 }
 
 /// False when it sounds on.

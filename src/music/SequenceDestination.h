@@ -25,7 +25,7 @@ class SequenceDestination {
   static constexpr Float64 kMostLate = 0.3;  // seconds that notes may come late, and then at once
   /// Goes on to a beat with all settings and without the notes on the way, if these would come too late: the device,
   /// the program or this unit alone stood still for a while.
-  void SkipTo(Float64 beat, const TempoMap& tempo);
+  void SkipTo(Float64 beat, Float64 playRate);
   /// Ends the notes, and lets go of pedals and bent pitches. False when there is no room for all the messages just now.
   bool AllNotesOff();
 
@@ -75,10 +75,11 @@ class SequenceDestination {
 
   MusicEventList ChaseTrack(const SequenceTrack& track, Float64 beat) const;
   void MeetSettings(Track& track);
-  void PlaySettings(Track& track, PlaybackIterator iterator, Float64 end);
+  void PlaySettings(Track& track, const PlaybackIterator& start, Float64 end);
   Track* FindNextEvent(Float64& ioBeat);
   void Play(const MusicEvent& event, Float64 beat, Track& track, UInt64 time);
   void CallUser(const MusicEvent& event, const Track& track);
+  bool EndNotes(Float64 beat, Float64 error = 0);
   bool EndNoteAt(const NoteOff& noteOff);
   bool EndNoteNow(const NoteOff& noteOff);
   bool MakeRoomForNote();

@@ -420,7 +420,7 @@ void SequencePlayer::BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames) 
 
 void SequencePlayer::PlayEndpointsTo(Float64 beat) {
   for (const auto& endpoint : mEndpoints) {
-    endpoint->SkipTo(mSliceStart, mSequence->PlayedMaps()->tempo);
+    endpoint->SkipTo(mSliceStart, mPlayRate);
     endpoint->PlayTo(beat);
   }
 }

@@ -79,20 +79,9 @@ class Chase {
 
 MusicEventList ChaseTrack(const TrackPicture& track, Float64 beat, const ChaseOptions& options) {
   Chase chase(options);
-  PlaybackIterator iterator;
-  iterator.Seek(track, 0);
-  const auto nextBeat = [&] { return iterator.BeatOf(track, *iterator.Current(track)); };
-  const auto isDue = [&] { return iterator.Current(track) && nextBeat() <= beat; };
-  const auto collect = [&] {
-    for (size_t left = track.events->size(); left != 0 && isDue(); --left, iterator.Advance(track)) {
-      chase.Add(*iterator.Current(track), nextBeat() == beat);
-    }
-  };
-  // The track once and then its last loop: those between them leave nothing behind.
-  collect();
-  if (isDue()) {
-    iterator.Seek(track, std::max(nextBeat(), beat - track.loop.loopDuration));
-    collect();
-  }
+  PlaybackIterator start;
+  start.Seek(track, 0);
+  ForEventsUntil(track, start, beat,
+                 [&](const MusicEvent& event, Float64 eventBeat) { chase.Add(event, eventBeat == beat); });
   return chase.Take();
 }

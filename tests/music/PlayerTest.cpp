@@ -156,6 +156,7 @@ TEST_F(PlayerTest, GoesOnWhereItStopped) {
 /// The device or the whole program may have stood still for a while.
 TEST_F(PlayerTest, SkipsTheNotesThatItMissed) {
   const MusicTrack track = mMusic.Notes({0, 1, 2, 3, 4, 5, 6, 7});
+  for (int i = 0; i < 20'000; ++i) Music::AddNote(track, 2 + i * 1e-5, 60, 1e-5f);
   const ParameterEvent event{0, kUnitScope_Global, 0, 1};
   ASSERT_EQ(MusicTrackNewParameterEvent(track, 3, &event), 0);
   Render(20'000);
@@ -166,6 +167,39 @@ TEST_F(PlayerTest, SkipsTheNotesThatItMissed) {
   Render(20'000);
   EXPECT_EQ(Onsets(Wait()), Times{std::round((7 - beats) * 1e3) / 1e3});
   EXPECT_EQ(mStops.front().second, 1);
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+}
+
+TEST_F(PlayerTest, MissedEndsOfNotesAndRampsCount) {
+  const MusicTrack track = mMusic.Notes({}), automation = mMusic.Notes({});
+  Music::AddNote(track, 0, 60, 2);
+  const MIDIChannelMessage pedal{0xB0, 64, 127, 0};  // does not hold it
+  ASSERT_EQ(MusicTrackNewMIDIChannelEvent(track, 3, &pedal), 0);
+  for (const Float32 value : {0.f, 0.5f, 1.f}) {
+    const ParameterEvent event{0, kUnitScope_Global, 0, value};
+    ASSERT_EQ(MusicTrackNewParameterEvent(automation, 4 * value, &event), 0);
+  }
+  ASSERT_EQ(SetTrackValue<UInt32>(automation, kTrackProperty_AutomatedParameters, 1), 0);
+  Render(20'000);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  EXPECT_EQ(Wait().back(), 100);
+  mFrame += 6 * 22'050;
+  Render(1'000);
+  EXPECT_EQ(Wait().back(), 0);
+  EXPECT_EQ(mStops.back().second, 1);
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+}
+
+/// However fast it plays.
+TEST_F(PlayerTest, NotesMayComeALittleLate) {
+  Music::AddNote(mMusic.Notes({}), 4, 60, 100);
+  ASSERT_EQ(MusicPlayerSetPlayRateScalar(mPlayer, 8), 0);
+  Render(4'000);
+  ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+  EXPECT_EQ(Wait().back(), 0);
+  mFrame += kSampleRate / 4;
+  Render(1'000);
+  EXPECT_EQ(Wait().front(), 100);
   EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
 }
 
