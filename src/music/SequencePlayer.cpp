@@ -193,7 +193,7 @@ void SequencePlayer::CheckUnits() {
   for (const auto& node : mNodes) node->CheckUnit();
 }
 
-/// False when the graph was closed or uninitialized since it was prepared, even if it is open again.
+/// False when the graph is not initialized, or has other units than those that were prepared.
 bool SequencePlayer::IsGraphReady() const {
   if (mNodes.empty()) return true;
   UInt8 isInitialized = false;
@@ -223,6 +223,7 @@ void SequencePlayer::GoTo(Float64 beat) {
 // Transport
 
 void SequencePlayer::Start() {
+  bool startsGraph = false;
   Control([&] {
     if (!mSequence) Throw(kMusicError_NoSequence);
     if (mIsPlaying) return;
@@ -230,13 +231,14 @@ void SequencePlayer::Start() {
     if (!mIsPrepared || !IsGraphReady()) Preroll();
     if (!mNodes.empty()) {
       StartGraph();
-      mIsPlaying = true;
+      startsGraph = true;
     } else if (!mEndpoints.empty()) {
       StartThread();
     } else {
       Throw(kMusicError_Playing);
     }
   });
+  if (startsGraph) AwaitFirstSlice();
 }
 
 void SequencePlayer::StartGraph() {
@@ -249,13 +251,24 @@ void SequencePlayer::StartGraph() {
     UnhookGraph();
     throw;
   }
+  mIsPlaying = true;
+}
+
+/// Without the lock: a listener that hears of the start may be the one who has the graph rendered.
+void SequencePlayer::AwaitFirstSlice() {
   constexpr int kMostRounds = 100;
-  for (int i = 0; i < kMostRounds && mStartTime == 0; ++i) std::this_thread::sleep_for(milliseconds(10));
+  for (int i = 0; i < kMostRounds && mIsPlaying && mStartTime == 0; ++i) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
   if (mStartTime != 0) return;
-  AUGraphStop(graph);
-  UnhookGraph();
-  Rewind();  // a first slice may have come late
-  Throw(kMusicError_Playing);
+  Control([&] {
+    if (!mIsPlaying || mStartTime != 0) return;
+    AUGraphStop(mSequence->GetGraph());
+    UnhookGraph();
+    mIsPlaying = false;
+    Rewind();  // a first slice may have come late
+    Throw(kMusicError_Playing);
+  });
 }
 
 void SequencePlayer::Stop() {

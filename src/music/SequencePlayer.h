@@ -79,6 +79,7 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
   Float64 BeatAfter(Float64 beat, Float64 seconds) const;
 
   void StartGraph();
+  void AwaitFirstSlice();
   void HookGraph();
   void UnhookGraph();
   static OSStatus Notify(void* player, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp, UInt32 bus,

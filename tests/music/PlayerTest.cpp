@@ -1,6 +1,7 @@
 #include <atomic>
 #include <bit>
 #include <cmath>
+#include <functional>
 #include <numeric>
 #include <optional>
 #include <thread>
@@ -288,7 +289,25 @@ TEST_F(PlayerTest, ListenersMayWaitForThoseWhoControlIt) {
     std::thread([&] { EXPECT_EQ(MusicPlayerSetTime(static_cast<MusicPlayer>(player), 0), 0); }).join();
   };
   ASSERT_EQ(AudioUnitAddPropertyListener(mOutput, kUnitProperty_IsRunning, listener, mPlayer), 0);
-  Play(1'000);
+  Render(1 << 30);
+  EXPECT_EQ(MusicPlayerStart(mPlayer), 0);
+  EndRendering();
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+}
+
+TEST_F(PlayerTest, ListenersMayHaveItRendered) {
+  mMusic.Notes({0});
+  std::function<void()> hear = [&] {
+    if (!mRenderer.joinable()) Render(1'000);
+  };
+  constexpr AudioUnitPropertyListener listener = [](void* client, AudioUnit, UInt32, UInt32, UInt32) {
+    (*static_cast<std::function<void()>*>(client))();
+  };
+  ASSERT_EQ(AudioUnitAddPropertyListener(mOutput, kUnitProperty_IsRunning, listener, &hear), 0);
+  EXPECT_EQ(MusicPlayerStart(mPlayer), 0);
+  EndRendering();
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+  EndRendering();
 }
 
 TEST_F(PlayerTest, CallbacksCannotControlThePlayer) {
