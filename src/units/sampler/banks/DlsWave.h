@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "units/sampler/banks/DlsInstrument.h"
+#include "units/sampler/banks/PageAllocator.h"
 #include "utility/ByteReader.h"
 
 /// The sound of one or more regions. It does not change once the bank has handed it out.
@@ -17,7 +18,7 @@ struct DlsWave {
   UInt32 sampleRate = 0;
   UInt32 channels = 0;
   size_t frames = 0;
-  std::vector<Float32> samples;  // interleaved, with the spare frames; empty when the wave is damaged
+  std::vector<Float32, PageAllocator<Float32>> samples;  // interleaved, with the spare frames; empty when damaged
   std::optional<WaveSampleInfo> sampleInfo;
 
   bool IsValid() const { return !samples.empty(); }

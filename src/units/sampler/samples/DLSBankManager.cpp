@@ -1,7 +1,5 @@
 #include "units/sampler/samples/DLSBankManager.h"
 
-#include <malloc.h>
-
 #include <map>
 #include <mutex>
 
@@ -12,12 +10,6 @@
 #include "utility/HvQLCollections.h"
 
 namespace {
-
-/// Hundreds of megabytes of samples would otherwise stay with the process.
-void Close(Bank* bank) {
-  delete bank;
-  malloc_trim(0);
-}
 
 struct OpenBanks {
   std::mutex lock;
@@ -36,6 +28,6 @@ std::shared_ptr<Bank> DLSBankManager::GetBank(QLURLRef url) {
   std::erase_if(open.banks, [](const auto& entry) { return entry.second.expired(); });
   std::weak_ptr<Bank>& known = open.banks[HvQLString::GetText(text, kQLEncoding_UTF8)];
   std::shared_ptr<Bank> bank = known.lock();
-  if (!bank) known = bank = std::shared_ptr<Bank>(new Bank(file), Close);
+  if (!bank) known = bank = std::make_shared<Bank>(file);
   return bank;
 }
