@@ -223,6 +223,7 @@ void SequencePlayer::GoTo(Float64 beat) {
 // Transport
 
 void SequencePlayer::Start() {
+  const MusicPlayer ref = GetRef();
   bool startsGraph = false;
   Control([&] {
     if (!mSequence) Throw(kMusicError_NoSequence);
@@ -238,7 +239,7 @@ void SequencePlayer::Start() {
       Throw(kMusicError_Playing);
     }
   });
-  if (startsGraph) AwaitFirstSlice();
+  if (startsGraph && FromRef(ref)) AwaitFirstSlice();  // a listener may have disposed of it
 }
 
 void SequencePlayer::StartGraph() {

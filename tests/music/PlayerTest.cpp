@@ -310,6 +310,20 @@ TEST_F(PlayerTest, ListenersMayHaveItRendered) {
   EndRendering();
 }
 
+TEST_F(PlayerTest, ListenersMayDisposeOfIt) {
+  mMusic.Notes({0});
+  constexpr AudioUnitPropertyListener listener = [](void* client, AudioUnit, UInt32, UInt32, UInt32) {
+    const MusicPlayer player = std::exchange(*static_cast<MusicPlayer*>(client), nullptr);
+    if (player) {
+      EXPECT_EQ(DisposeMusicPlayer(player), 0);
+    }
+  };
+  ASSERT_EQ(AudioUnitAddPropertyListener(mOutput, kUnitProperty_IsRunning, listener, &mPlayer), 0);
+  EXPECT_EQ(MusicPlayerStart(mPlayer), 0);
+  EXPECT_EQ(mPlayer, nullptr);
+  EXPECT_EQ(NewMusicPlayer(&mPlayer), 0);
+}
+
 TEST_F(PlayerTest, CallbacksCannotControlThePlayer) {
   const MusicTrack track = mMusic.Notes({0});
   const MusicEventUserData data{1, {7}};
