@@ -7,19 +7,31 @@
 
 #include "Sonorix/AudioFile.h"
 
+/// Recordings have millions. A sum in a local variable is no store and load for each.
+template <class SizeAt>
+void MP4PacketIndex::PushSizes(size_t count, SizeAt sizeAt) {
+  const size_t first = mSizes.size();
+  mSizes.resize(first + count);
+  UInt64 sum = mSizeSum;
+  for (size_t i = 0; i < count; ++i) {
+    if ((first + i) % kSumInterval == 0) mSums.push_back(sum);
+    sum += mSizes[first + i] = sizeAt(i);
+  }
+  mSizeSum = sum;
+}
+
 size_t MP4PacketIndex::AddSizes(ByteReader& sizes, size_t count, size_t stride) {
   const size_t first = mSizes.size();
   if (count == 0) return first;
   const ByteSpan bytes = sizes.Bytes(UInt64{count - 1} * stride + 4);
   if (first + count > std::numeric_limits<UInt32>::max()) Throw(kMemoryFullError);
-  if (first == 0) mSizes.reserve(count);  // later an exact size would copy all of them for every fragment
-  for (size_t i = 0; i < count; ++i) PushSize(LoadBig<UInt32>(&bytes[i * stride]));
+  PushSizes(count, [&](size_t i) { return LoadBig<UInt32>(&bytes[i * stride]); });
   return first;
 }
 
 void MP4PacketIndex::AddPacket(UInt64 offset, UInt32 size) {
   const size_t firstSize = mSizes.size();
-  PushSize(size);
+  PushSizes(1, [&](size_t) { return size; });
   mLargestPacket = std::max(mLargestPacket, size);
   if (!mChunks.empty() && mChunks.back().packetSize == 0) {
     const Chunk& last = mChunks.back();
@@ -48,12 +60,14 @@ void MP4PacketIndex::AddSizedChunk(UInt64 offset, UInt64 packets, size_t firstSi
   if (offset > fileSize) return;
   UInt64 bytes = 0;
   UInt64 count = 0;
+  UInt32 largest = mLargestPacket;
   for (; count < packets; ++count) {
     const UInt32 size = mSizes[firstSize + count];
     if (size > fileSize - offset - bytes) break;
     bytes += size;
-    mLargestPacket = std::max(mLargestPacket, size);
+    largest = std::max(largest, size);
   }
+  mLargestPacket = largest;
   Append({mPacketCount, offset, 0, static_cast<UInt32>(firstSize)}, count, bytes);
 }
 

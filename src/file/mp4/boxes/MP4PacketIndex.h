@@ -57,11 +57,8 @@ class MP4PacketIndex {
   /// Bytes of the first packets of a chunk.
   UInt64 BytesOf(const Chunk& chunk, UInt64 packets) const;
   UInt64 SumBefore(size_t size) const;
-  void PushSize(UInt32 size) {  // here, so that it becomes a part of loops over millions
-    if (mSizes.size() % kSumInterval == 0) mSums.push_back(mSizeSum);
-    mSizes.push_back(size);
-    mSizeSum += size;
-  }
+  template <class SizeAt>
+  void PushSizes(size_t count, SizeAt sizeAt);
   void Append(const Chunk& chunk, UInt64 packets, UInt64 bytes);
 
   std::vector<Chunk> mChunks;  // none is empty
