@@ -130,22 +130,24 @@ struct MixLayout {
 
   /// In the WAVE files of films the surround speakers stand at the sides, and in 7.1 others behind them.
   void FoldSides() {
-    if (!Has(Lsd) || !Has(Rsd) || Has(Rls) || Has(Rrs)) return;
+    if (Speakers() == 0 || !Has(Lsd) || !Has(Rsd) || Has(Rls) || Has(Rrs)) return;
     Rename(Ls, Rls);
     Rename(Rs, Rrs);
     Rename(Lsd, Ls);
     Rename(Rsd, Rs);
+    hasFoldedSides = true;
   }
 
   UInt32 Speakers() const {
-    const bool isFixed =
-        given.layoutTag != kChannelLayoutTag_UseBitmap && given.layoutTag != kChannelLayoutTag_UseDescriptions;
+    const bool isFixed = given.layoutTag != kChannelLayoutTag_UseBitmap &&
+                         given.layoutTag != kChannelLayoutTag_UseDescriptions && !hasFoldedSides;
     return isFixed ? AudioFormatProperty_GetABitmapForCompare(given) : SpeakersOfChannels(channels);
   }
 
   const AudioChannelLayout& given;
   std::vector<AudioChannelDescription> channels;
   UInt32 tag;  // also of a layout that was not given by its tag
+  bool hasFoldedSides = false;
 };
 
 class MixMatrix {

@@ -129,6 +129,9 @@ TEST(MatrixMixMap, LayoutsMixAlikeInEveryForm) {
   const TestLayout surround = TestLayout::Tag(kSurround51);
   EXPECT_EQ(AudioFormatProperty_MatrixMixMap(TestLayout::Bitmap(0x63F), surround),
             AudioFormatProperty_MatrixMixMap(TestLayout::Labels({1, 2, 3, 4, 33, 34, 5, 6}), surround));
+  constexpr UInt32 kSides71 = 0xA20008;
+  EXPECT_EQ(AudioFormatProperty_MatrixMixMap(TestLayout::Tag(kSides71), surround),
+            AudioFormatProperty_MatrixMixMap(TestLayout::Labels({1, 3, 2, 33, 34, 4, 5, 6}), surround));
 }
 
 TEST(PanningMatrix, PlacesTheSourceBetweenTwoSpeakers) {
