@@ -3,17 +3,18 @@
 void FrameFile::ScanForPackets(SInt64 packetCount, DataSource* source) {
   if (HasAllPackets() || packetCount <= CountListedPackets()) return;
   if (!mPacketTable) mPacketTable = std::make_unique<CompressedPacketTable>(mDataFormat.framesPerPacket);
+  const SInt64 fileEnd = mDataOffset + GetNumBytes();
   std::optional<FrameWindow> part;
   if (source) {
     part.emplace(*source, source->GetSize());
   } else if (!mWindow) {
-    mWindow.emplace(*mDataSource, mDataOffset + GetNumBytes());
+    mWindow.emplace(*mDataSource, fileEnd);
   }
   FrameWindow& file = part ? *part : *mWindow;
 
   SInt64 end = mDataOffset + EndOfPackets();
   for (SInt64 listed = CountListedPackets(); listed < packetCount; ++listed) {
-    const std::optional<Packet> packet = FindPacket(file, EndOfID3Tags(file, end));
+    const std::optional<Packet> packet = FindPacket(file, EndOfID3Tags(file, end, fileEnd));
     if (!packet) {
       if (!source) AllPacketsListed();
       return;

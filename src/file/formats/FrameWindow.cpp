@@ -27,7 +27,10 @@ ByteSpan FrameWindow::BytesAt(SInt64 position, size_t count) {
   return ByteSpan(mBuffer.get(), mCount).subspan(position - mStart);
 }
 
-SInt64 EndOfID3Tags(FrameWindow& file, SInt64 position) {
-  while (const UInt32 size = ID3Size(file.BytesAt(position, ID3TagBase::kTagHeaderSize))) position += size;
-  return position;
+SInt64 EndOfID3Tags(FrameWindow& part, SInt64 position, SInt64 fileEnd) {
+  while (true) {
+    const UInt32 size = ID3Size(part.BytesAt(position, ID3TagBase::kTagHeaderSize));
+    if (size == 0 || size > fileEnd - position) return position;
+    position += size;
+  }
 }

@@ -139,15 +139,8 @@ void MPEGAudioFile::OpenFromDataSource() {
 
 /// Files are joined by simply appending them. Then the first one's information does not tell of the others.
 bool MPEGAudioFile::HasOtherStreamBehind(FrameWindow& file, const MPEGFrame& first) {
-  if (mInformation.end == 0) return false;
-  MPEGFrameFinder finder(file);
-  SInt64 next = EndOfID3Tags(file, mInformation.end);
-  for (int i = 0; i < 2; ++i) {
-    const auto frame = finder.FindFrame(next);
-    if (!frame || frame->position != next || !frame->IsLike(first)) return false;
-    next = frame->End();
-  }
-  return true;
+  if (mInformation.end == 0 || file.End() == DataSource::kUnknownSize) return false;
+  return MPEGFrameFinder(file).HasStream(first, EndOfID3Tags(file, mInformation.end, file.End()));
 }
 
 void MPEGAudioFile::ReadTrailingTag() {

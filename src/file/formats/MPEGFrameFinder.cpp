@@ -47,8 +47,7 @@ bool MPEGFrameFinder::StartsStream(const MPEGFrame& candidate) {
     const auto frame = FindFrame(next);
     if (!frame) return true;
     // Junk that looks like a frame seldom has the channels of those that follow.
-    const bool isLike =
-        frame->IsLike(candidate) && frame->format.channelsPerFrame == candidate.format.channelsPerFrame;
+    const bool isLike = frame->IsLike(candidate) && frame->format.channelsPerFrame == candidate.format.channelsPerFrame;
     misses += (frame->position != next) + !isLike;
     if (misses >= kMaximumMisses) return false;
     matches += isLike;
@@ -66,4 +65,15 @@ std::optional<MPEGFrame> MPEGFrameFinder::FindNextFrame(const MPEGPacketDesc& ki
   }
   if (framesBefore < kMaximumCandidates) Throw(kFileError_InvalidFile);
   return std::nullopt;
+}
+
+bool MPEGFrameFinder::HasStream(const MPEGPacketDesc& kind, SInt64 position) {
+  for (int i = 0; i < kMaximumCandidates; ++i) {
+    const auto frame = FindFrame(position);
+    const auto next = frame ? FindFrame(frame->End()) : std::nullopt;
+    if (!next) return false;
+    if (next->position == frame->End() && frame->IsLike(kind) && next->IsLike(kind)) return true;
+    position = frame->position + 1;
+  }
+  return false;
 }

@@ -28,6 +28,8 @@ class MPEGFrameFinder {
   /// The next frame of a stream of that kind, none at the end. Frames of other kinds end the stream when it went well
   /// for some frames; else they throw 'dta?'.
   std::optional<MPEGFrame> FindNextFrame(const MPEGPacketDesc& kind, SInt64 position, SInt64 framesBefore);
+  /// Whether two frames of that kind lie back to back among the first candidates. Foreign tags may come first.
+  bool HasStream(const MPEGPacketDesc& kind, SInt64 position);
 
  private:
   bool StartsStream(const MPEGFrame& candidate);

@@ -178,18 +178,26 @@ tag.save(v1=2)
 
 TEST(MPEGAudioFile, ReadsAllOfFilesThatWereJoined) {
   const TemporaryFolder folder;
+  // What looks like frames in the second one's picture is none.
+  std::vector<UInt8> tag = {'I', 'D', '3', 3, 0, 0, 0, 0, 78, 16};
+  for (int i = 0; i < 1000; ++i) tag.insert(tag.end(), {0xFF, 0xFB, 0x90, 0x64, 0, 0, 0, 0, 0, 0});
+  const std::vector<UInt8> damagedTag = {'I', 'D', '3', 3, 0, 0, 0x7F, 0x7F, 0x7F, 0x7F};
+  const std::vector<UInt8> foreignTag = {'A', 'P', 'E', 'T', 'A', 'G', 'E', 'X'};
   for (const char* options : {"-V 3", "-b 128 --id3v1-only --tt Title"}) {
-    SCOPED_TRACE(options);
     const std::vector<UInt8> part = ReadWholeFile(MakeMP3(folder, options));
     const auto count = MemoryFile(part).Read().Get<SInt64>(kFileProperty_NumberPackets);
-    // What looks like frames in the second one's picture is none.
-    std::vector<UInt8> tag = {'I', 'D', '3', 3, 0, 0, 0, 0, 7, 0x68};
-    for (int i = 0; i < 100; ++i) tag.insert(tag.end(), {0xFF, 0xFB, 0x90, 0x64, 0, 0, 0, 0, 0, 0});
-    std::vector<UInt8> joined = part;
-    joined.insert(joined.end(), tag.begin(), tag.end());
-    joined.insert(joined.end(), part.begin(), part.end());
-    MemoryFile disk(joined);
-    EXPECT_EQ(disk.Read().Get<SInt64>(kFileProperty_NumberPackets), 2 * count + 1);  // one frame tells a length
+    for (const auto& between : {tag, damagedTag, foreignTag}) {
+      SCOPED_TRACE(testing::Message() << options << ", " << between.size() << " bytes");
+      std::vector<UInt8> joined = part;
+      joined.insert(joined.end(), between.begin(), between.end());
+      joined.insert(joined.end(), part.begin(), part.end());
+      WriteWholeFile(folder / "joined.mp3", joined);
+      const auto expected = static_cast<size_t>(2 * count + 1);  // one frame tells a length
+      EXPECT_EQ(OpenFile::Read(folder / "joined.mp3").Get<UInt64>(kFileProperty_NumberPackets), expected);
+      std::vector<UInt32> sizes;
+      ReadInPieces(folder / "joined.mp3", sizes);
+      EXPECT_EQ(sizes.size(), expected);
+    }
   }
 }
 
