@@ -220,11 +220,10 @@ OSStatus AudioFileWritePackets(AudioFileID ref, UInt8 useCache, UInt32 numberByt
                                const AudioStreamPacketDescription* packetDescriptions, SInt64 startPacket,
                                UInt32* ioNumberPackets, const void* buffer) {
   if (!ioNumberPackets) return kParameterError;
+  const UInt32 packets = std::exchange(*ioNumberPackets, 0);
   return LockedCall(ref, [&](AudioFileObject& file) {
-    if (!file.CanWrite()) {
-      *ioNumberPackets = 0;
-      Throw(kFileError_Permissions);
-    }
+    if (!file.CanWrite()) Throw(kFileError_Permissions);
+    *ioNumberPackets = packets;
     file.WritePackets(useCache, numberBytes, packetDescriptions, startPacket, *ioNumberPackets, buffer);
   });
 }

@@ -162,7 +162,8 @@ OSStatus ExtAudioFileWriter::WriteToFile(UInt32 bytes, const AudioStreamPacketDe
                                          UInt32& ioPackets, const void* data) {
   const Stopwatch time(TimeInIO());
   const OSStatus status = AudioFileWritePackets(mFile, true, bytes, descriptions, mPacketPosition, &ioPackets, data);
-  // Also after a failure: what did fit stays in the file, and the next packets follow it.
+  // After a failure the next attempt writes over samples that did fit. Compressed packets stay, and others follow them.
+  if (status != 0 && mFileFormat.IsPCM()) return status;
   mPacketPosition += ioPackets;
   mFramePosition += FramesOf(ioPackets, descriptions);
   return status;

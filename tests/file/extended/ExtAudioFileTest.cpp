@@ -218,6 +218,22 @@ TEST(ExtAudioFile, WithoutACodecNothingPasses) {
   EXPECT_EQ(WriteFrames(file, Frames(0, 1000)), kExtFileError_InvalidOperationOrder);
 }
 
+TEST(ExtAudioFile, WritesAgainWhatDidNotFitOnTheDisk) {
+  const TemporaryFolder folder;
+  ExtFile writer = CreateFile(folder / "sound.au");
+  EXPECT_EQ(writer.SetClientFormat(kFloatStereo), 0);
+  EXPECT_EQ(WriteFrames(writer, Frames(0, 5000)), 0);
+  {
+    const FullDisk disk(30000);
+    EXPECT_NE(WriteFrames(writer, Frames(5000, 5000)), 0);
+  }
+  EXPECT_EQ(WriteFrames(writer, Frames(5000, 5000)), 0);
+  EXPECT_EQ(writer.Dispose(), 0);
+  ExtFile reader = ExtFile::Open(folder / "sound.au");
+  EXPECT_EQ(reader.SetClientFormat(kFloatStereo), 0);
+  EXPECT_TRUE(ReadFrames(reader, 1000) == Frames(0, 10000));
+}
+
 TEST(ExtAudioFile, AFullDiskIsReported) {
   for (const bool later : {false, true}) {
     MemoryFile disk;
