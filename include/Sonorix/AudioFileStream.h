@@ -55,8 +55,8 @@ SONORIX_EXPORT OSStatus AudioFileStreamOpen(void* clientData, AudioFileStreamPro
 /* No bytes at all say that the stream has ended: what was held back comes out. */
 SONORIX_EXPORT OSStatus AudioFileStreamParseBytes(AudioFileStreamID stream, UInt32 numberBytes, const void* data,
                                                   UInt32 flags);
-/* The client goes on with the bytes at the offset, which counts from the start of the audio data. They are no
-   kFileStreamParse_Discontinuity, which would end a WAVE stream. */
+/* The client goes on with the bytes at the offset, which counts from the start of the audio data. It parses them
+   without kFileStreamParse_Discontinuity, which would end a WAVE stream. */
 SONORIX_EXPORT OSStatus AudioFileStreamSeek(AudioFileStreamID stream, SInt64 packetOffset, SInt64* outDataByteOffset,
                                             UInt32* ioFlags);
 SONORIX_EXPORT OSStatus AudioFileStreamGetPropertyInfo(AudioFileStreamID stream, UInt32 propertyID, UInt32* outSize,
