@@ -59,8 +59,8 @@ QueueAction AudioQueueObject::PrepareStart() {
   mIsPausedByClient = false;
   if (mMeters) mMeters->Reset();
   if (action == QueueAction::kStart) {
-    mIsStarted = true;
     mPausePosition = 0;
+    mIsStarted = true;
   }
   return action;
 }

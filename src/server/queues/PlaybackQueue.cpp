@@ -225,11 +225,7 @@ XAudioTimeStamp PlaybackQueue::EnqueueBuffer(AQBuffer& buffer, const Enqueueing&
     mDecoder.CheckChangeDecodeFormat();
   }
 
-  if (HasSampleTime(command.startTime) || HasHostTime(command.startTime)) {
-    mExplicitStart.Set(command.startTime);
-  } else if (HasRunDry()) {
-    mExplicitStart.Set(AtSampleTime(mDecoder.Player().EndOfLastRender()));
-  }
+  NoteStart(command.startTime);
   XAudioTimeStamp actualStart = mExplicitStart.Next(mDataFormat.sampleRate);
   EnqueueCommand(std::move(command), what.byteSize);
   if (mIsPrimed) ConvertSoon();
@@ -247,10 +243,17 @@ XAudioTimeStamp PlaybackQueue::EnqueueBuffer(AQBuffer& buffer, const Enqueueing&
   return actualStart;
 }
 
-/// Whether all that was enqueued has been played, and the next buffer is heard as soon as it comes.
-bool PlaybackQueue::HasRunDry() {
-  return mDecoder.FramesDecoded() != 0 && mWorkQueue.IsEmpty() && mDecoder.HasRunDry() &&
-         mDecoder.Player().EndOfLastRender() != kNoSampleTime;
+/// What is enqueued next is heard at that time, or behind the rest. When all has been played that is at once, or when
+/// the pause ends.
+void PlaybackQueue::NoteStart(const XAudioTimeStamp& given) {
+  if (HasSampleTime(given) || HasHostTime(given)) {
+    mExplicitStart.Set(given);
+    return;
+  }
+  const SInt64 rendered = mDecoder.Player().EndOfLastRender();
+  if (mDecoder.FramesDecoded() != 0 && mWorkQueue.IsEmpty() && mDecoder.HasRunDry() && rendered != kNoSampleTime) {
+    mExplicitStart.Set(AtSampleTime(std::max<SInt64>(rendered, mPausePosition)));
+  }
 }
 
 /// Adds the host time to a queue time, or the other way round, while the queue runs.
@@ -276,6 +279,8 @@ void PlaybackQueue::EnqueueSilence(UInt32 options, SInt64 value) {
   } else {
     silence.startTime = Sane(AtSampleTime(value));
   }
+  NoteStart(silence.startTime);
+  mExplicitStart.AddFrames(silence.frames);
   mWorkQueue.Add({.kind = AQCommand::kFlush});
   mWorkQueue.Add(std::move(silence));
   WakeConverter();
@@ -311,10 +316,11 @@ void PlaybackQueue::ConvertSoon() {
 
 SInt64 PlaybackQueue::TimeOfFirstSlice() {
   SInt64 start = 0;
-  if (mIsPaused) {
-    start = mPausePosition;  // the node's time goes on
-  } else if (mIsStarted && mClock.HasAnchor()) {
-    start = NextResumeTime() - mClock.Anchor();
+  if (mIsStarted) {
+    const bool isPaused = mIsPaused;  // in this order: the position stands before the queue is paused
+    start = std::max<SInt64>(mPausePosition, 0);
+    // The time at which the queue starts or goes on may still be to come.
+    if (!isPaused && mClock.HasAnchor()) start = std::max(start, NextResumeTime() - mClock.Anchor());
   }
   return mExplicitStart.Settle(start, mIsStarted);
 }

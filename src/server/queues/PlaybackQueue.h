@@ -73,7 +73,7 @@ class PlaybackQueue final : public AudioQueueObject, public ScheduledSlicePlayer
   void ResetProcessMute();
   void ChooseIOLayout(UInt32 channels);
   AQCommand MakeBufferCommand(AQBuffer& buffer, const Enqueueing& what) const;
-  bool HasRunDry();
+  void NoteStart(const XAudioTimeStamp& given);
   void CompleteTime(XAudioTimeStamp& time);
   /// Has what was added decoded.
   void ConvertSoon();

@@ -144,6 +144,7 @@ TEST(QueuePlaybackTest, PlaysWhatComesAfterItHasRunDry) {
       const void* const data = isCoded ? static_cast<const void*>(packets.bytes.data()) : samples.data();
       const auto size = static_cast<UInt32>(isCoded ? packets.bytes.size() : 2 * samples.size());
       const XAudioTimeStamp start = rig.Call([&](AudioQueueObject& queue) {
+        if (!isCoded && !all.empty()) queue.Playback().EnqueueSilence(kQueueSilence_Frames, 300);
         AQBuffer& buffer = queue.AllocateBuffer(size, 0);
         std::memcpy(buffer.data, data, size);
         return queue.EnqueueBuffer(
@@ -241,6 +242,31 @@ TEST(QueuePlaybackTest, PlaysAllOfABufferThatComesAfterTheStart) {
   rig.Enqueue(samples);
   rig.Step(12);
   EXPECT_EQ(Part(Sound(rig.node->heard), 0, samples.size()), samples);
+}
+
+/// Whether the queue starts at a later time or goes on then after a pause.
+TEST(QueuePlaybackTest, KeepsItsStartTimeForWhatComesBefore) {
+  for (const bool wasPaused : {false, true}) {
+    SCOPED_TRACE(wasPaused);
+    QueueRig rig(Int16());
+    if (wasPaused) {
+      rig.Enqueue(Noise(2 * 20000));
+      rig.Start();
+      rig.Step(5);
+      rig.Call([](AudioQueueObject& queue) { queue.BeginPause(false); });
+      rig.Call([](AudioQueueObject& queue) { queue.Reset(); });
+    }
+    rig.node->heard.clear();
+    const size_t silence = 10 * kCycle + 100, glide = wasPaused ? 3000 : 0;
+    rig.Start(AtSampleTime(rig.node->deviceTime + static_cast<SInt64>(silence)));
+    rig.Step(3);
+    const Samples samples = Noise(2 * 5000, 7);
+    rig.Enqueue(samples);
+    rig.Step(25);
+    const size_t left = samples.size() - 2 * glide;
+    EXPECT_THAT(Part(rig.node->heard, 0, 2 * silence), Each(0));
+    EXPECT_EQ(Part(rig.node->heard, 2 * (silence + glide), left), Part(samples, 2 * glide, left));
+  }
 }
 
 TEST(QueuePlaybackTest, StopsWhenEverythingHasBeenHeard) {
