@@ -91,8 +91,9 @@ PlaybackQueue::OfflineProspect PlaybackQueue::PreflightOfflineRender(Float64 ren
   if (!mIsStarted) return {};  // that was the turn of a stop
   const SInt64 available = OfflineFramesAvailable();
   UInt32 possible = isLast ? 0 : change.Possible(available);
-  // The client may wait for its last buffer before it enqueues the next one.
-  if (possible == 0 && mWorkQueue.GetHeadFacts().kind != AQCommand::kBuffer) possible = change.Rest(available);
+  // The client may wait for its last buffer before it enqueues the next one. One that it gets now may come again.
+  const bool isWaiting = mWorkQueue.GetHeadFacts().kind != AQCommand::kBuffer && mOfflineCompletions.empty();
+  if (possible == 0 && (isLast || isWaiting)) possible = change.Rest(available);
   return {.frames = possible, .isRunning = true, .isAtEnd = isLast && available <= 0};
 }
 

@@ -13,15 +13,15 @@ AudioTimeStamp At(Float64 sampleTime) {
   return time;
 }
 
-/// Everything that a mixer gives, in 16-bit stereo.
-Samples MixToTheEnd(AQOfflineMixerRef mixer) {
+/// Everything that a mixer gives, in 16-bit stereo, with so many frames asked for at a time.
+Samples MixToTheEnd(AQOfflineMixerRef mixer, UInt32 frames = 1000) {
   Samples heard;
   UInt8 isAtEnd = false;
   for (int i = 0; i < 1000 && !isAtEnd; ++i) {
-    Samples part(2 * 1000);
+    Samples part(2 * frames);
     AudioBufferList list{1, {{2, static_cast<UInt32>(part.size() * 2), part.data()}}};
     UInt32 packets = 0;
-    EXPECT_EQ(AQOfflineMixerRender(mixer, 1000, &packets, &list, nullptr, &isAtEnd), 0);
+    EXPECT_EQ(AQOfflineMixerRender(mixer, frames, &packets, &list, nullptr, &isAtEnd), 0);
     heard.insert(heard.end(), part.begin(), part.begin() + 2 * packets);
   }
   EXPECT_TRUE(isAtEnd);
@@ -192,10 +192,14 @@ TEST_F(QueueServerRig, MixesAQueueWithItsTimePitch) {
     };
     for (UInt32 i = 0; i < kBuffers; ++i) queue.Enqueue(Samples(2 * kBufferFrames, 8000));
     ASSERT_EQ(AudioQueueStart(queue.ref, nullptr), 0);
-    const Samples heard = MixToTheEnd(mixer);
+    const Samples heard = MixToTheEnd(mixer, 2 * kBuffers * kBufferFrames);  // more than there is at a time
     const double expected = 2 * (kBuffers + kRefills) * kBufferFrames / (one.isBypassed ? 1 : one.rate);
     EXPECT_NEAR(heard.size(), expected, 0.03 * expected);
-    EXPECT_NEAR(std::ranges::count_if(heard, [](SInt16 sample) { return sample > 7000; }), expected, 0.03 * expected);
+    const auto isLoud = [](SInt16 sample) { return sample > 7000; };
+    const auto first = std::ranges::find_if(heard, isLoud);
+    const auto end = std::find_if(heard.rbegin(), heard.rend(), isLoud).base();
+    EXPECT_NEAR(end - first, expected, 0.03 * expected);
+    EXPECT_NEAR(std::count_if(first, end, isLoud), end - first, 200);  // the very end fades
     EXPECT_EQ(AQOfflineMixerDispose(mixer), 0);
   }
 }
