@@ -25,7 +25,7 @@ void AQClientMgr::ServerDied(SInt32 processID) {
   LetGoOf(isItsQueue);
   const HvMutex::Locker lock(mLock);
   for (const auto& queue : mQueues) {
-    if (isItsQueue(queue)) queue->ServerDied();
+    if (isItsQueue(queue)) queue->Invalidate();
   }
 }
 

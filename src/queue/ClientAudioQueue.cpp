@@ -14,11 +14,8 @@ MessageTarget ClientAudioQueue::FindServer() {
 }
 
 void ClientAudioQueue::Invalidate() {
-  if (!mIsGone.exchange(true)) ExpectNoBuffers();
-}
-
-void ClientAudioQueue::ServerDied() {
-  Invalidate();
+  if (mIsGone.exchange(true)) return;
+  ExpectNoBuffers();
   mClient->CallSoon([weak = weak_from_this()] {
     if (const auto queue = weak.lock()) queue->PropertyChanged(kQueueProperty_IsRunning);
   });
@@ -31,9 +28,10 @@ void ClientAudioQueue::EndCallbacks() {
 }
 
 void ClientAudioQueue::AwaitCallbacks() {
-  constexpr UInt64 kPatience = 100'000'000;  // ns
-  mBufferCallbacks.AwaitOthers(HostTimeAfter(kPatience));
-  RemoveAllListeners().AwaitCalls(kPatience);  // among them are those that are still in a call
+  const UInt64 end = HostTimeAfter(100'000'000);  // for both
+  mBufferCallbacks.AwaitOthers(end);
+  const UInt64 left = end - std::min(end, mach_absolute_time());
+  RemoveAllListeners().AwaitCalls(left);  // among them are those that are still in a call
 }
 
 RemovedListeners ClientAudioQueue::RemoveAllListeners() {

@@ -42,7 +42,7 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   }
 
   /// The server has gone, and all that it had of this queue. Its listeners will hear that it does not run any more.
-  void ServerDied();
+  void Invalidate();
   bool IsGone() const { return mIsGone; }
   /// The application has let go of the queue: it is not called any more.
   void EndCallbacks();
@@ -93,7 +93,6 @@ class ClientAudioQueue final : public TOpaqueObject<AudioQueueRef, ClientAudioQu
   };
 
   MessageTarget FindServer();
-  void Invalidate();
   Buffer* FindBuffer(UInt32 id) const;
   template <class Call>
   void HandBack(Call&& call);

@@ -325,6 +325,11 @@ TEST_P(AudioQueue, ListenersHearOfTheServersEnd) {
   for (int i = 0; i < 500 && (listeners[0].calls == 0 || listeners[1].calls == 0); ++i) {
     QLRunLoopRunInMode(nullptr, 0.01, false);
   }
+  if (GetParam()) {  // the end of the next server in this process is none of theirs
+    ASSERT_EQ(StartMediaServer(), 0);
+    AudioQueueServerTeardown();
+    QLRunLoopRunInMode(nullptr, 0.05, false);
+  }
   for (const Listener& listener : listeners) {
     EXPECT_EQ(listener.calls, 1);
     EXPECT_EQ(listener.status, kQueueError_Gone);
