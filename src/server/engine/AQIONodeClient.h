@@ -88,10 +88,10 @@ class AQIONodeClient {
   const bool isInput;
 
   // Wishes of the client that the node follows. Set them before AddIOClient.
-  UInt32 sampleRateConverterAlgorithm = 0;  // a code; 0 leaves the choice to the node
-  SInt32 sampleRateConverterQuality = -1;   // 0 to 127; -1 leaves it to the node. Then call SRCQualityChanged
-  UInt32 timePitchAlgorithm = 0;            // kTimePitchAlgorithm_... or 0; AccessProcessorProperty changes it
-  bool bypassesTimePitch = false;           // in each channel from its start
+  UInt32 sampleRateConverterAlgorithm = 0;     // a code; 0 leaves the choice to the node
+  SInt32 sampleRateConverterQuality = -1;      // 0 to 127; -1 leaves it to the node. Then call SRCQualityChanged
+  UInt32 timePitchAlgorithm = 0;               // kTimePitchAlgorithm_... or 0; AccessProcessorProperty changes it
+  std::atomic<bool> bypassesTimePitch{false};  // in each channel from its start
 
   bool preparesOutput = false;
 

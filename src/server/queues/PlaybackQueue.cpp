@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/Saturate.h"
 #include "server/common/MutedProcesses.h"
 #include "server/engine/AQIONodeManager.h"
 #include "server/queues/IONodeFinder.h"
@@ -126,10 +127,14 @@ XAudioTimeStamp PlaybackQueue::NodeTimeOfStart(const XAudioTimeStamp& startTime)
   return Sane(start);
 }
 
-SInt64 PlaybackQueue::FramesToRepeat() {
+SInt64 PlaybackQueue::FramesHeld() {
   if (!wantsTimePitch) return 0;
-  return std::min<SInt64>(timestampGenerator.frameOffset, mDecoder.Player().FramesPlayedOfHead());
+  const bool isUsual = bypassesTimePitch || GetParameter(kQueueParameter_PlayRate) == 1;
+  if (isUsual || timePitchAlgorithm == kTimePitchAlgorithm_TimeDomain) return timestampGenerator.frameOffset;
+  return SaturateTo<SInt64>(SampleRate() * kTimePitchSeconds);  // the other one counts them as no latency
 }
+
+SInt64 PlaybackQueue::FramesToRepeat() { return std::min(FramesHeld(), mDecoder.Player().FramesPlayedOfHead()); }
 
 void PlaybackQueue::Paused(bool forInterruption) {
   if (forInterruption) return;

@@ -6,6 +6,8 @@
 
 /// Frames that a render at another sample rate wants beyond those that it plays.
 inline constexpr SInt64 kOfflineReadAhead = 64;
+/// What time-pitch fetches at once at another speed than the usual one.
+inline constexpr Float64 kTimePitchSeconds = 0.0625;
 
 /// A queue that plays what its client enqueues: on a device, or in a render without one.
 class PlaybackQueue final : public AudioQueueObject, public ScheduledSlicePlayer::Listener {
@@ -53,6 +55,8 @@ class PlaybackQueue final : public AudioQueueObject, public ScheduledSlicePlayer
   void HandBack(AQBuffer& buffer) override;
   /// Where the first frames are to be heard that come without a time.
   SInt64 TimeOfFirstSlice();
+  /// About how many time-pitch has taken and not made heard.
+  SInt64 FramesHeld();
   /// Before the node mixes the queue. Empty when the decoder does not know.
   void SetDecodedLayout(const HvAudioChannelLayout& layout);
 

@@ -9,7 +9,6 @@
 namespace {
 
 constexpr UInt32 kSliceFrames = 512;
-constexpr Float64 kTimePitchSeconds = 0.0625;  // that a time-pitch unit may fetch at once
 
 /// How a queue's frames become those of a render.
 class RateChange {

@@ -209,9 +209,8 @@ void QueueDecoder::RemoveUnusedAllocators() {
 SInt64 QueueDecoder::FramesOnTheirWay(SInt64 deviceLatency) {
   const SInt64 rendered = mPlayer.EndOfLastRender();
   if (rendered == kNoSampleTime) return 0;
-  // Time-pitch reads ahead by less than twice its latency.
-  const SInt64 readAhead = mQueue.wantsTimePitch ? 2 * SInt64{mQueue.timestampGenerator.frameOffset} : 0;
-  return std::max<SInt64>(0, mPlayer.LastWrittenPosition() + readAhead + deviceLatency - rendered);
+  // Time-pitch reads ahead by less than twice what it holds.
+  return std::max<SInt64>(0, mPlayer.LastWrittenPosition() + 2 * mQueue.FramesHeld() + deviceLatency - rendered);
 }
 
 bool QueueDecoder::HasPlayedOut() {

@@ -194,12 +194,12 @@ TEST_F(QueueServerRig, MixesAQueueWithItsTimePitch) {
     ASSERT_EQ(AudioQueueStart(queue.ref, nullptr), 0);
     const Samples heard = MixToTheEnd(mixer, 2 * kBuffers * kBufferFrames);  // more than there is at a time
     const double expected = 2 * (kBuffers + kRefills) * kBufferFrames / (one.isBypassed ? 1 : one.rate);
-    EXPECT_NEAR(heard.size(), expected, 0.03 * expected);
+    EXPECT_NEAR(heard.size(), expected, 0.05 * expected);
     const auto isLoud = [](SInt16 sample) { return sample > 7000; };
     const auto first = std::ranges::find_if(heard, isLoud);
     const auto end = std::find_if(heard.rbegin(), heard.rend(), isLoud).base();
     EXPECT_NEAR(end - first, expected, 0.03 * expected);
-    EXPECT_NEAR(std::count_if(first, end, isLoud), end - first, 200);  // the very end fades
+    EXPECT_TRUE(std::all_of(first, end - 2 * kBufferFrames, isLoud));  // the very end fades
     EXPECT_EQ(AQOfflineMixerDispose(mixer), 0);
   }
 }

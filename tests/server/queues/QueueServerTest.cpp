@@ -59,16 +59,24 @@ TEST_F(QueueServerRig, GoesOnAfterAPauseWithTheNextSample) {
 TEST_F(QueueServerRig, PlaysToItsVeryEndWithTimePitch) {
   constexpr UInt32 kFrames = 20000;
   const AudioStreamBasicDescription format = Int16();
-  for (const bool isOffline : {false, true}) {
-    SCOPED_TRACE(isOffline);
+  struct Case {
+    bool isOffline;
+    UInt32 algorithm;
+    Float32 rate;
+  };
+  for (const auto& [isOffline, algorithm, rate] :
+       {Case{false, kTimePitchAlgorithm_TimeDomain, 1}, Case{true, kTimePitchAlgorithm_TimeDomain, 1},
+        Case{false, kTimePitchAlgorithm_LowQuality, 0.5}}) {
+    SCOPED_TRACE(testing::Message() << isOffline << ", " << rate);
     PlayerQueue queue;
     if (isOffline) {
       ASSERT_EQ(AudioQueueSetOfflineRenderFormat(queue.ref, &format, nullptr), 0);
     }
-    for (const auto& [property, value] : {std::pair{kQueueProperty_EnableTimePitch, 1u},
-                                          {kQueueProperty_TimePitchAlgorithm, kTimePitchAlgorithm_TimeDomain}}) {
+    for (const auto& [property, value] :
+         {std::pair{kQueueProperty_EnableTimePitch, 1u}, {kQueueProperty_TimePitchAlgorithm, algorithm}}) {
       ASSERT_EQ(AudioQueueSetProperty(queue.ref, property, &value, sizeof value), 0);
     }
+    ASSERT_EQ(AudioQueueSetParameter(queue.ref, kQueueParameter_PlayRate, rate), 0);
     queue.Enqueue(Samples(2 * kFrames, 8000));
     device.ForgetOutput();
     ASSERT_EQ(device.StepUntilReturned([&] { return AudioQueueStart(queue.ref, nullptr); }), 0);
@@ -92,7 +100,7 @@ TEST_F(QueueServerRig, PlaysToItsVeryEndWithTimePitch) {
       }));
       heard = device.Output<SInt16>();
     }
-    EXPECT_GT(std::ranges::count_if(heard, [](SInt16 sample) { return sample > 4000; }), 2 * (kFrames - 100));
+    EXPECT_GT(std::ranges::count_if(heard, [](SInt16 sample) { return sample > 4000; }), 2 * (kFrames / rate - 100));
   }
 }
 
