@@ -131,7 +131,8 @@ void AudioUnitGraph::DisposeOfRemovedNodes() {
     mRemovedNodes.erase(gone);
     WhileOthersCall([&] { node.reset(); });
   }
-  mHasRemovedNodes = !mRemovedNodes.empty();
+  // Another call may still be inside one that is on the list no more.
+  if (mCallsInProgress == 1) mHasRemovedNodes = !mRemovedNodes.empty();
 }
 
 // Wiring

@@ -97,14 +97,16 @@ OSStatus AudioUnitGraph::Uninitialize() {
   if (Node* output = OutputNode()) {
     if (const OSStatus status = output->Uninitialize()) return status;
   }
-  std::vector<Node*> nodes;  // the application may add and remove some meanwhile
-  for (const auto& node : mNodes) nodes.push_back(node.get());
-  for (Node* node : nodes) {
-    if (const OSStatus status = WhileOthersCall([&] { return node->Uninitialize(); })) {
-      InitializeUnits();  // the graph stays initialized
-      return status;
+  do {
+    std::vector<Node*> nodes;  // the application may add and remove some meanwhile
+    for (const auto& node : mNodes) nodes.push_back(node.get());
+    for (Node* node : nodes) {
+      if (const OSStatus status = WhileOthersCall([&] { return node->Uninitialize(); })) {
+        InitializeUnits();  // the graph stays initialized
+        return status;
+      }
     }
-  }
+  } while (std::ranges::any_of(mNodes, &Node::IsInitialized));  // those that it has connected meanwhile
   mIsInitialized = false;
   StopForGood();  // somebody may have started it meanwhile
   return kNoError;

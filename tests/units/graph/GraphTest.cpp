@@ -608,6 +608,7 @@ TEST_F(GraphThreads, CompletionsMayWaitForOthers) {
     std::thread([&] { EXPECT_EQ(AUGraphGetNodeCount(mGraph, &count), 0); }).join();
     other = std::thread([&] { EXPECT_EQ(AUGraphUninitialize(mGraph), 0); });
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(Feed(mMixer, 1, mOne), 0);
   };
   ScheduledAudioSlice slice{};
   slice.completion = [](void* act, ScheduledAudioSlice*) { (*static_cast<std::function<void()>*>(act))(); };
@@ -618,6 +619,10 @@ TEST_F(GraphThreads, CompletionsMayWaitForOthers) {
   EXPECT_EQ(AUGraphUninitialize(mGraph), 0);
   other.join();
   EXPECT_EQ(slice.flags, kScheduledSlice_Complete);
+  const UInt32 frames = 512;  // which no initialized unit takes
+  EXPECT_EQ(AudioUnitSetProperty(UnitOf(mMixer), kUnitProperty_MaximumFramesPerSlice, kUnitScope_Global, 0, &frames,
+                                 sizeof frames),
+            0);
 }
 
 TEST_F(GraphThreads, ListenersMayWaitForOthersAndDisposeOfTheGraph) {
@@ -654,6 +659,24 @@ TEST_F(GraphThreads, AnUpdateWaitsUntilRemovedUnitsAreGone) {
   EXPECT_EQ(Mixer::sAlive, 1);
   isOver = true;
   device.join();
+}
+
+/// Also while another thread is ending them.
+TEST_F(GraphThreads, AnUpdateWaitsForUnitsThatAreEnding) {
+  const AUNode node = Add(MixerDescription<Ending>());
+  ASSERT_EQ(Feed(node, 0, mOne), 0);
+  ASSERT_EQ(AUGraphOpen(mGraph), 0);
+  ASSERT_EQ(AUGraphInitialize(mGraph), 0);
+  std::atomic<bool> isEnding{false};
+  Ending::sWhenItEnds = [&] {
+    isEnding = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  };
+  std::thread other([&] { EXPECT_EQ(AUGraphRemoveNode(mGraph, node), 0); });
+  while (!isEnding) std::this_thread::yield();
+  EXPECT_EQ(AUGraphUpdate(mGraph, nullptr), 0);
+  EXPECT_EQ(Mixer::sAlive, 1);
+  other.join();
 }
 
 TEST_F(GraphThreads, EveryFailureIsTold) {
