@@ -42,6 +42,7 @@ SequencePlayer::~SequencePlayer() {
   } catch (...) {
     mIsPlaying = false;  // the graph goes on without it
   }
+  while (mStartsThatWait != 0) std::this_thread::sleep_for(milliseconds(1));
   Unprepare(RenderGate::kForEver);
   if (mSequence) mSequence->Detach(*this);
   if (mPort) MIDIPortDispose(mPort);
@@ -258,10 +259,13 @@ void SequencePlayer::StartGraph() {
 /// Without the lock: a listener that hears of the start may be the one who has the graph rendered.
 void SequencePlayer::AwaitFirstSlice() {
   constexpr int kMostRounds = 100;
+  ++mStartsThatWait;
   for (int i = 0; i < kMostRounds && mIsPlaying && mStartTime == 0; ++i) {
     std::this_thread::sleep_for(milliseconds(10));
   }
-  if (mStartTime != 0) return;
+  const bool isOver = !mIsPlaying || mStartTime != 0;
+  --mStartsThatWait;  // whoever has stopped it may dispose of it now
+  if (isOver) return;
   Control([&] {
     if (!mIsPlaying || mStartTime != 0) return;
     AUGraphStop(mSequence->GetGraph());

@@ -100,6 +100,7 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
   bool mIsPrepared = false;
   std::atomic<bool> mIsPlaying{false};
   std::atomic<bool> mIsMoving{false};
+  std::atomic<int> mStartsThatWait{0};  // for their first slice, without the lock
   std::atomic<Float64> mPlayRate{1};
   Float64 mStartBeat = 0;
   UInt64 mLastMessages = 0;  // when MIDI destinations get the last of what was sent before the stop

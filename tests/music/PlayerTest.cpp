@@ -324,6 +324,17 @@ TEST_F(PlayerTest, ListenersMayDisposeOfIt) {
   EXPECT_EQ(NewMusicPlayer(&mPlayer), 0);
 }
 
+TEST_F(PlayerTest, OthersMayDisposeOfItWhileItStarts) {
+  mMusic.Notes({0});
+  std::thread other([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(DisposeMusicPlayer(mPlayer), 0);
+  });
+  EXPECT_EQ(MusicPlayerStart(mPlayer), 0);
+  other.join();
+  EXPECT_EQ(NewMusicPlayer(&mPlayer), 0);
+}
+
 TEST_F(PlayerTest, CallbacksCannotControlThePlayer) {
   const MusicTrack track = mMusic.Notes({0});
   const MusicEventUserData data{1, {7}};
