@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <thread>
+#include <tuple>
 #include <utility>
 
 #include "Sonorix/AudioCodec.h"
@@ -187,6 +188,7 @@ OSStatus ExtAudioFileWriter::WriteInputProc(AudioConverterRef, UInt32* ioPackets
 }
 
 OSStatus ExtAudioFileWriter::WritePacketsFromEncoder() {
+  const std::pair start(mPacketPosition, mFramePosition);
   while (true) {
     UInt32 packets = mPacketsPerBuffer;
     AudioBufferList output = {1, {{mFileFormat.channelsPerFrame, mIOCapacity, mIOBuffer}}};
@@ -202,6 +204,7 @@ OSStatus ExtAudioFileWriter::WritePacketsFromEncoder() {
       if (written == 0 && packets < wanted) written = kFileError_Position;
       if (written != 0) {
         AudioConverterReset(mConverter.get());
+        if (mFileFormat.IsPCM()) std::tie(mPacketPosition, mFramePosition) = start;
         throw HvXException("write audio file", written);
       }
     }

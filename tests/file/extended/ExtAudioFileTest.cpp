@@ -224,14 +224,14 @@ TEST(ExtAudioFile, WritesAgainWhatDidNotFitOnTheDisk) {
   EXPECT_EQ(writer.SetClientFormat(kFloatStereo), 0);
   EXPECT_EQ(WriteFrames(writer, Frames(0, 5000)), 0);
   {
-    const FullDisk disk(30000);
-    EXPECT_NE(WriteFrames(writer, Frames(5000, 5000)), 0);
+    const FullDisk disk(120'000);  // holds the first of the pieces that it writes
+    EXPECT_NE(WriteFrames(writer, Frames(5000, 40'000)), 0);
   }
-  EXPECT_EQ(WriteFrames(writer, Frames(5000, 5000)), 0);
+  EXPECT_EQ(WriteFrames(writer, Frames(5000, 40'000)), 0);
   EXPECT_EQ(writer.Dispose(), 0);
   ExtFile reader = ExtFile::Open(folder / "sound.au");
   EXPECT_EQ(reader.SetClientFormat(kFloatStereo), 0);
-  EXPECT_TRUE(ReadFrames(reader, 1000) == Frames(0, 10000));
+  EXPECT_TRUE(ReadFrames(reader, 1000) == Frames(0, 45'000));
 }
 
 TEST(ExtAudioFile, AFullDiskIsReported) {
