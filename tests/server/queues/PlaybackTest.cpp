@@ -342,6 +342,8 @@ TEST(QueuePlaybackTest, DecodesPacketsAndPassesOverDamagedOnes) {
     }
     rig.Start();
     rig.Call([](AudioQueueObject& queue) { queue.Stop(false); });
+    // The codec gives its last frames behind the start.
+    EXPECT_TRUE(Eventually([&] { return rig.queue->Commands().GetHeadFacts().kind == AQCommand::kStop; }));
     EXPECT_TRUE(Eventually([&] {
       rig.node->Step();
       return !rig.queue->IsStarted();
