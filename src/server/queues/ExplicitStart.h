@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <mutex>
 
 #include "server/queues/QueueTime.h"
@@ -14,10 +15,10 @@ class ExplicitStart {
     mTime = time;
     mFramesSince = 0;
   }
-  /// The time is that, unless one was known that counts. Returns what it is now.
+  /// The time is that, unless a later one was known that counts. Returns what it is now.
   SInt64 Settle(SInt64 sampleTime, bool knownCounts) {
     const std::lock_guard lock(mLock);
-    if (knownCounts && HasSampleTime(mTime)) sampleTime = mTime.sampleTime;
+    if (knownCounts && HasSampleTime(mTime)) sampleTime = std::max(sampleTime, mTime.sampleTime);
     mTime = AtSampleTime(sampleTime);
     return sampleTime;
   }

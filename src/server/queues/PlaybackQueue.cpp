@@ -102,7 +102,7 @@ void PlaybackQueue::StartAt(const XAudioTimeStamp& startTime) {
 
   mRunningNotice = kOwed;
   // What comes first later is to be heard when it comes.
-  if (mDecoder.FramesDecoded() == 0) mExplicitStart.Set({});
+  if (!mDecoder.HasBegun()) mExplicitStart.Set({});
   Node().ResetProcessors(*this);
   ResetProcessMute();
   const bool changesRate = mIsOffline && Node().GetDeviceSampleRate() != SampleRate();
@@ -256,7 +256,7 @@ void PlaybackQueue::NoteStart(const XAudioTimeStamp& given) {
     return;
   }
   const SInt64 rendered = mDecoder.Player().EndOfLastRender();
-  if (mDecoder.FramesDecoded() != 0 && mWorkQueue.IsEmpty() && mDecoder.HasRunDry() && rendered != kNoSampleTime) {
+  if (mDecoder.HasBegun() && mWorkQueue.IsEmpty() && mDecoder.HasRunDry() && rendered != kNoSampleTime) {
     mExplicitStart.Set(AtSampleTime(std::max<SInt64>(rendered, mPausePosition)));
   }
 }

@@ -174,6 +174,7 @@ void QueueDecoder::Clear() {
   }
   TakeBackPlayed();
   mFramesDecoded = 0;
+  mHasBegun = false;
   mIsBlocked = false;
   mFailures = 0;
 }
@@ -369,12 +370,13 @@ OSStatus QueueDecoder::DecoderInputProc(AudioConverterRef, UInt32* ioPackets, Au
 
 XAudioTimeStamp QueueDecoder::TimeOfNextSlice(const XAudioTimeStamp& given) {
   if (HasSampleTime(given) || HasHostTime(given)) return given;
-  return mFramesDecoded != 0 ? XAudioTimeStamp{} : AtSampleTime(mQueue.TimeOfFirstSlice());
+  return mHasBegun ? XAudioTimeStamp{} : AtSampleTime(mQueue.TimeOfFirstSlice());
 }
 
 void QueueDecoder::Schedule(AQCommand& command, ScheduledSlice& slice) {
   std::swap(slice.parameterEvents, command.parameterEvents);
   mFramesDecoded += slice.frames;
+  mHasBegun = true;
   mFramesSinceFlush += slice.frames;
   mIsBlocked = false;
   mPlayer.ScheduleSlice(slice);

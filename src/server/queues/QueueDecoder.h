@@ -34,6 +34,7 @@ class QueueDecoder final : public QueueConverter {
 
   // Any thread may ask.
   UInt64 FramesDecoded() const { return mFramesDecoded; }  // since it was cleared
+  bool HasBegun() const { return mHasBegun; }              // since then the player has got something, be it no frames
   bool IsBlocked() const { return mIsBlocked; }            // for lack of room, as of its last step
   void ForgetBlock() { mIsBlocked = false; }
   std::atomic<UInt32> wantedFrames{0};  // that somebody waits for: then no step decodes more
@@ -79,6 +80,7 @@ class QueueDecoder final : public QueueConverter {
   AQCommand* mCommand = nullptr;  // while its step is in progress
   TrimQueue mTrimQueue;
   std::atomic<UInt64> mFramesDecoded{0};
+  std::atomic<bool> mHasBegun{false};
   std::atomic<bool> mIsBlocked{false};
   UInt64 mFramesSinceFlush = 0;
   bool mHasLatchedTime = false;

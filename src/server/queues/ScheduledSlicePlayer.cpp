@@ -85,7 +85,9 @@ UInt32 ScheduledSlicePlayer::Render(const XAudioTimeStamp& nodeTime, UInt32 fram
       if (!slice.hasBegun) mListener.SliceBegins(slice);
       slice.hasBegun = true;
       if (sliceEnd < cursor) {  // came too late
+        const bool isMark = slice.frames == 0;
         CompleteHead();
+        if (isMark) mEndOfLastSlice.reset();  // silence up to a time that has passed takes nothing from what follows
         continue;
       }
       beSilentUntil(sliceStart);

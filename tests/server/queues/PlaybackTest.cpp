@@ -269,6 +269,41 @@ TEST(QueuePlaybackTest, KeepsItsStartTimeForWhatComesBefore) {
   }
 }
 
+/// Silence ends then, or a buffer comes then that is cut to nothing.
+TEST(QueuePlaybackTest, PlaysAllOfWhatComesBehindATime) {
+  constexpr SInt64 kTime = 5000;
+  struct Case {
+    const char* name;
+    bool isSilence;
+    UInt32 cyclesBefore, cyclesAfter;  // of a queue that runs
+  };
+  for (const Case& one : {Case{"before the start", true, 0, 0}, Case{"at once", true, 3, 0}, Case{"later", true, 3, 20},
+                          Case{"when it has passed", true, 20, 0}, Case{"behind what was cut", false, 3, 20}}) {
+    SCOPED_TRACE(one.name);
+    QueueRig rig(Int16());
+    if (one.cyclesBefore != 0) {
+      rig.Start();
+      rig.Step(one.cyclesBefore);
+    }
+    if (one.isSilence) {
+      rig.Call([](AudioQueueObject& queue) { queue.Playback().EnqueueSilence(0, kTime); });
+    } else {
+      rig.Enqueue(Samples(2 * 500), {.trimAtStart = 500, .startTime = AtSampleTime(kTime)});
+    }
+    if (one.cyclesAfter != 0) rig.Step(one.cyclesAfter);
+    const Samples samples = Noise(2 * 3000);
+    rig.Enqueue(samples);
+    rig.Start();
+    EXPECT_TRUE(Eventually([&] { return rig.queue->Commands().IsEmpty(); }));
+    rig.Step(20);
+    const Samples sound = Sound(rig.node->heard);
+    EXPECT_EQ(Part(sound, 0, samples.size()), samples);
+    if (one.cyclesBefore + one.cyclesAfter < 10) {
+      EXPECT_EQ(rig.node->heard.size() - sound.size(), 2 * (kCycle + kTime));
+    }
+  }
+}
+
 TEST(QueuePlaybackTest, StopsWhenEverythingHasBeenHeard) {
   QueueRig rig(Int16());
   // Nothing to wait for: no command stays behind for the next start.
