@@ -119,7 +119,7 @@ void AudioQueueObject::HoldPosition() {
 
 void AudioQueueObject::StopFromPause() {
   if (!mIsPaused || !isRunning) return;
-  Node().RemoveRunningClient(*this, true);
+  if (!mIsOffline) Node().RemoveRunningClient(*this, true);  // there no first cycle would tell where to go on
   const ConverterHold hold(*this);
   Converter().PowerDown();
 }

@@ -68,6 +68,28 @@ TEST_F(QueueServerRig, RendersAQueueWithoutADevice) {
   EXPECT_EQ(Part(Sound(device.Output<SInt16>()), 0, samples.size()), samples);
 }
 
+TEST_F(QueueServerRig, RendersOnAfterAnInterruption) {
+  PlayerQueue queue;
+  const Samples samples = Noise(2 * 10000);
+  const AudioStreamBasicDescription format = Int16();
+  ASSERT_EQ(AudioQueueSetOfflineRenderFormat(queue.ref, &format, nullptr), 0);
+  queue.Enqueue(samples);
+  ASSERT_EQ(AudioQueueStart(queue.ref, nullptr), 0);
+  AudioQueueBufferRef output = nullptr;
+  ASSERT_EQ(AudioQueueAllocateBuffer(queue.ref, 4 * 12000, &output), 0);
+  AudioTimeStamp time = At(0);
+  ASSERT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 2000), 0);
+  for (const SInt32 command : {kInterruption_Begin, kInterruption_End}) {
+    SonorixServerHandleInterruption(getpid(), command, nullptr);
+  }
+  time = At(2000);
+  ASSERT_EQ(AudioQueueOfflineRender(queue.ref, &time, output, 12000), 0);
+  const auto* const rendered = static_cast<const SInt16*>(output->data);
+  const Samples sound = Sound({rendered, rendered + output->byteSize / 2});
+  const Samples end = Part(samples, 2 * 5000, 2 * 5000);  // it glides in first
+  EXPECT_NE(std::search(sound.begin(), sound.end(), end.begin(), end.end()), sound.end());
+}
+
 TEST_F(QueueServerRig, MixesQueuesWithoutADevice) {
   constexpr SInt64 kSecondStart = 10000;
   PlayerQueue first, second;
