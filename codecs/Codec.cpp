@@ -262,7 +262,9 @@ void Codec::Initialize(const AudioStreamBasicDescription* input, const AudioStre
   mFormats = std::move(formats);
   mContext = std::move(context);
   const auto channels = static_cast<size_t>(mFormats.samples.channelsPerFrame);
-  const Bytes layout = LayoutOf(mContext->ch_layout);
+  const AVChannelLayout& coders = mContext->ch_layout;
+  // A cookie may describe the speakers in a way that libavcodec does not understand.
+  const Bytes layout = LayoutOf(coders.order == AV_CHANNEL_ORDER_UNSPEC ? UsualLayout(coders.nb_channels) : coders);
   // Only a cookie tells libavcodec more than their number.
   if (mChannelMap.size() != channels || (mRow.cookie != CookieForm::kNone && mCodersLayout != layout)) {
     mChannelMap.resize(channels);

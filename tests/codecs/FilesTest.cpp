@@ -244,10 +244,13 @@ TEST(CompressedFiles, KeepSurroundSpeakersOnTheirSides) {
   const TemporaryFolder folder;
   const std::string in = folder / "in.wav";
   RunTool("sox -D -r 48000 -n -b 16 -c 4 " + in + " synth 20000s sine 300 sine 300 sine 300 sine 300 remix 0 0 3 0");
-  for (const std::string name : {"a.m4a", "a.ac3", "ac3.mp4"}) {
+  for (const auto& [name, layout] : {std::pair<std::string, std::string>{"a.m4a", "quad"},
+                                     {"film.m4a", "5.1(side)"},
+                                     {"a.ac3", "quad(side)"},
+                                     {"ac3.mp4", "quad(side)"}}) {
     SCOPED_TRACE(name);
-    RunTool("ffmpeg -v error -i " + in + " -af 'aformat=channel_layouts=" + (name == "a.m4a" ? "quad" : "quad(side)") +
-            "' " + (name == "ac3.mp4" ? "-c:a ac3 " : "") + folder / name);
+    RunTool("ffmpeg -v error -i " + in + " -af 'aformat=channel_layouts=" + layout + "' " +
+            (name == "ac3.mp4" ? "-c:a ac3 " : "") + folder / name);
     ExtFile file = ExtFile::Open(folder / name);
     ASSERT_EQ(file.SetClientFormat(LinearPCM(48000, 2, 32, true, true)), 0);
     const UInt32 on = 1;
