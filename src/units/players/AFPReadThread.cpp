@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "platform/threads/HostClock.h"
 #include "units/players/AUAudioFilePlayer.h"
 
 namespace {
@@ -75,6 +76,11 @@ bool AFPReadThread::IsBusyFor(AUAudioFilePlayer& player) {
   return mCalling == &player || player.CanReadAhead();
 }
 
+bool AFPReadThread::IsHeldUp(UInt64 waitBegin) {
+  const Pause pause(*this);
+  return mCalling && mach_absolute_time() >= std::max(mCallBegin, waitBegin) + NanosecondsOf(0.5);
+}
+
 // The thread
 
 void AFPReadThread::Notify() {
@@ -107,6 +113,7 @@ bool AFPReadThread::ReadForClients() {
     hasWorked = true;
     if (report) {
       mCalling = player;
+      mCallBegin = mach_absolute_time();
       reading.unlock();
       report->Send();  // which may dispose of the player
       reading.lock();

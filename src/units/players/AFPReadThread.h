@@ -21,6 +21,8 @@ class AFPReadThread final : public XThread {
   [[nodiscard]] bool RemoveClient(AUAudioFilePlayer& player);
   /// Whether the player's completion is being called, or there is something to read for it. Never on the thread itself.
   bool IsBusyFor(AUAudioFilePlayer& player);
+  /// Whether a wait that began then has lasted half a second because of one completion, of whichever player.
+  bool IsHeldUp(UInt64 waitBegin);
 
   /// There may be something to do. Never waits.
   void Notify();
@@ -48,6 +50,7 @@ class AFPReadThread final : public XThread {
   std::atomic<UInt32> mVisitors = 0;  // threads that have the guard or want it
   std::vector<AUAudioFilePlayer*> mClients;
   const AUAudioFilePlayer* mCalling = nullptr;  // whose completion is being called
+  UInt64 mCallBegin = 0;                        // host time
   std::atomic<UInt32> mWakeUps = 0;
   std::atomic<ThreadID> mThread = 0;
 };

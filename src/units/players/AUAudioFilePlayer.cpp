@@ -292,8 +292,12 @@ void AUAudioFilePlayer::QueueRegion(ScheduledAudioFileRegion region) {
 void AUAudioFilePlayer::WaitForFrames(UInt32 frames) {
   if (!mReadThread) Throw(kUnitError_Uninitialized);
   if (frames == 0) frames = 2 * kLargeSliceFrames;
-  // Meanwhile completions may schedule further regions.
-  while (mReadEnd < frames && mReadThread && mReadThread->IsBusyFor(*this)) LetOthersCall();
+  const UInt64 begin = mach_absolute_time();
+  // Meanwhile completions may schedule further regions. One that takes long may want a lock that the caller holds.
+  while (mReadEnd < frames && mReadThread && mReadThread->IsBusyFor(*this)) {
+    if (mReadThread->IsHeldUp(begin)) Throw(kUnitError_CannotDoInCurrentContext);
+    LetOthersCall();
+  }
 }
 
 // Reading, on the read thread

@@ -385,8 +385,8 @@ TEST(AudioFilePlayer, CompletionsMayResetAndDispose) {
 /// It may want a lock that the caller holds.
 TEST(AudioFilePlayer, GivesUpWhenACompletionTakesTooLong) {
   const NoiseFile file(1000);
-  Reports reports;
-  const Unit unit = OpenFilePlayer({file});
+  Reports reports, otherReports;
+  const Unit unit = OpenFilePlayer({file}), other = OpenFilePlayer({file});
   std::promise<void> isCalled, isFree;
   reports.whenReported = [&](OSStatus) {
     isCalled.set_value();
@@ -397,6 +397,10 @@ TEST(AudioFilePlayer, GivesUpWhenACompletionTakesTooLong) {
   EXPECT_EQ(AudioUnitReset(unit, kUnitScope_Global, 0), kUnitError_CannotDoInCurrentContext);
   EXPECT_EQ(AudioUnitUninitialize(unit), kUnitError_CannotDoInCurrentContext);
   EXPECT_EQ(unit.Set<AudioFileID>(kUnitProperty_FilesToPlay, file), kUnitError_CannotDoInCurrentContext);
+  ASSERT_EQ(Schedule(other, otherReports.Region(file, 0)), 0);
+  for (const Unit* const player : {&unit, &other}) {
+    EXPECT_EQ(player->Set<UInt32>(kUnitProperty_FramesReadAhead, 0), kUnitError_CannotDoInCurrentContext);
+  }
   isFree.set_value();
   reports.Wait(1);
   reports.whenReported = nullptr;
