@@ -121,6 +121,8 @@ UInt32 ScheduledSlicePlayer::Render(const XAudioTimeStamp& nodeTime, UInt32 fram
   silent += frames - written;
   mHeadFramesPlayed = headFramesPlayed;
   if (mFadeIn && firstSound) FadeIn(output, *firstSound, frames - *firstSound);
+  // With nothing to go on with, the next sound has a beginning of its own.
+  if (mFadeIn && !firstSound && mResolvedStart && outPosition >= mSilenceUntil) mFadeIn.reset();
 
   UInt32 result = 0;
   if (silent >= frames) result |= kDequeue_NoData;

@@ -233,15 +233,24 @@ TEST(QueuePlaybackTest, GivesBuffersBackWhenItIsReset) {
   EXPECT_EQ(Part(Sound(rig.node->heard), 0, next.size()), next);
 }
 
+/// Also when the queue was paused before.
 TEST(QueuePlaybackTest, PlaysAllOfABufferThatComesAfterTheStart) {
-  QueueRig rig(Int16());
-  rig.Start();
-  rig.Step(30);
-  EXPECT_THAT(rig.node->heard, Each(0));
-  const Samples samples = Noise(2 * 3000);
-  rig.Enqueue(samples);
-  rig.Step(12);
-  EXPECT_EQ(Part(Sound(rig.node->heard), 0, samples.size()), samples);
+  for (const bool wasPaused : {false, true}) {
+    SCOPED_TRACE(wasPaused);
+    QueueRig rig(Int16());
+    rig.Start();
+    if (wasPaused) {
+      rig.Step(5);
+      rig.Call([](AudioQueueObject& queue) { queue.BeginPause(false); });
+      rig.Start();
+    }
+    rig.Step(30);
+    EXPECT_THAT(rig.node->heard, Each(0));
+    const Samples samples = Noise(2 * 3000);
+    rig.Enqueue(samples);
+    rig.Step(12);
+    EXPECT_EQ(Part(Sound(rig.node->heard), 0, samples.size()), samples);
+  }
 }
 
 /// Whether the queue starts at a later time or goes on then after a pause.
