@@ -2,7 +2,10 @@
 #define SONORIX_AQOFFLINEMIXER_H
 
 /* Mixes output queues into the application's memory, as fast as it asks, with no device. Start the queues as usual: at
-   once, or at a sample time of the mixer. */
+   once, or at a sample time of the mixer.
+
+   At another sample rate or speed the end of a buffer is mixed with the beginning of the next one: give such a queue
+   two buffers or more, of a tenth of a second at least, or there is a click between them. */
 
 #include <Sonorix/AudioQueue.h>
 
