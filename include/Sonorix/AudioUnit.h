@@ -612,8 +612,8 @@ SONORIX_EXPORT OSStatus AudioUnitProcessMultiple(AudioUnit unit, UInt32* ioActio
    real-time thread of the library's own, until the stop returns. When the media server ends, the unit stops and tells
    the listeners of kUnitProperty_IsRunning; it can be started again.
 
-   The sample times of its cycles leave out the time for which it was stopped or interrupted: after it, players go on
-   where they were. Host times are the clock's. */
+   A unit that plays leaves the time for which it was stopped or interrupted out of its sample times: after it, players
+   go on where they were. Host times are the clock's. */
 SONORIX_EXPORT OSStatus AudioOutputUnitStart(AudioUnit unit);
 SONORIX_EXPORT OSStatus AudioOutputUnitStop(AudioUnit unit);
 
