@@ -3,7 +3,9 @@
 
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <iostream>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <random>
@@ -160,13 +162,36 @@ class Soak {
   std::vector<Application> mApplications;
 };
 
+/// That this machine has ever begun.
+long CountThreads() {
+  std::ifstream statistics("/proc/stat");
+  long count = 0;
+  for (std::string word; statistics >> word && word != "processes";) {
+  }
+  statistics >> count;
+  return count;
+}
+
+/// The leak sanitizer passes over a thread whose number an earlier one of its process had, and calls lost what only
+/// that thread holds. In a long run the numbers come round.
+bool MayFindFalseLeaks(long threadsAtStart) {
+  constexpr long kNeverGivenAgain = 300;
+  long numbers = std::numeric_limits<long>::max();
+  std::ifstream("/proc/sys/kernel/pid_max") >> numbers;
+  return CountThreads() - threadsAtStart >= numbers - kNeverGivenAgain;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   signal(SIGPIPE, SIG_IGN);
   RegisterExternalAudioCodecs(nullptr);
+  const long threadsAtStart = CountThreads();
   int exitCode = 0;
-  if (Peer::Run(argc, argv, exitCode)) return exitCode;
+  if (Peer::Run(argc, argv, exitCode)) {
+    if (MayFindFalseLeaks(threadsAtStart)) _exit(exitCode);
+    return exitCode;
+  }
 
   const std::chrono::duration<double> time(std::stod(argv[1]));
   Soak soak(argv[2]);
