@@ -72,7 +72,8 @@ UInt32 PlaybackQueue::Prime(UInt32 frames) {
       const bool worked = mIsOffline && RunConverter() == StepResult::kMore;
       const AQCommand::Kind next = mWorkQueue.GetHeadFacts().kind;
       if (mDecoder.FramesDecoded() >= target || mDecoder.IsBlocked()) break;
-      if (next != AQCommand::kBuffer && next != AQCommand::kSilence) break;
+      // Silence comes behind a flush.
+      if (next != AQCommand::kBuffer && next != AQCommand::kSilence && next != AQCommand::kFlush) break;
       if (worked) continue;
       if (HvHostTimeBase::GetCurrentTime() > end) Throw(kQueueError_PrimeTimedOut);
       WakeConverter();
@@ -102,7 +103,7 @@ void PlaybackQueue::StartAt(const XAudioTimeStamp& startTime) {
 
   mRunningNotice = kOwed;
   // What comes first later is to be heard when it comes.
-  if (!mDecoder.HasBegun()) mExplicitStart.Set({});
+  if (!mDecoder.HasBegun()) mExplicitStart.Reset({});
   Node().ResetProcessors(*this);
   ResetProcessMute();
   const bool changesRate = mIsOffline && Node().GetDeviceSampleRate() != SampleRate();
@@ -165,13 +166,13 @@ void PlaybackQueue::EnqueueStop() {
 
 AudioQueueObject::StopState PlaybackQueue::StopNow() {
   const StopState state = AudioQueueObject::StopNow();
-  mExplicitStart.Set(AtSampleTime(0));
+  mExplicitStart.Reset(AtSampleTime(0));
   return state;
 }
 
 void PlaybackQueue::Empty() {
   AudioQueueObject::Empty();
-  mExplicitStart.Set({});
+  mExplicitStart.Reset({});
 }
 
 void PlaybackQueue::ResetProcessMute() {
@@ -256,8 +257,12 @@ void PlaybackQueue::NoteStart(const XAudioTimeStamp& given) {
     return;
   }
   const SInt64 rendered = mDecoder.Player().EndOfLastRender();
-  if (mDecoder.HasBegun() && mWorkQueue.IsEmpty() && mDecoder.HasRunDry() && rendered != kNoSampleTime) {
-    mExplicitStart.Set(AtSampleTime(std::max<SInt64>(rendered, mPausePosition)));
+  if (!mDecoder.HasBegun() || !mDecoder.HasRunDry() || rendered == kNoSampleTime) return;
+  const SInt64 next = std::max<SInt64>(rendered, mPausePosition);
+  if (mWorkQueue.IsEmpty()) {
+    mExplicitStart.Set(AtSampleTime(next));
+  } else {  // a flush, or what comes late
+    mExplicitStart.Delay(next);
   }
 }
 
@@ -284,7 +289,11 @@ void PlaybackQueue::EnqueueSilence(UInt32 options, SInt64 value) {
   } else {
     silence.startTime = Sane(AtSampleTime(value));
   }
-  NoteStart(silence.startTime);
+  NoteStart({});
+  if (HasSampleTime(silence.startTime)) {
+    const SInt64 rendered = mIsStarted ? mDecoder.Player().EndOfLastRender() : 0;
+    mExplicitStart.Delay(std::max<SInt64>({silence.startTime.sampleTime, rendered, 0}));
+  }
   mExplicitStart.AddFrames(silence.frames);
   mWorkQueue.Add({.kind = AQCommand::kFlush});
   mWorkQueue.Add(std::move(silence));

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <vector>
 
+#include "platform/dispatch/Semaphore.h"
 #include "platform/threads/PerProcess.h"
 
 namespace {
@@ -36,13 +37,18 @@ bool LongRequests::Add(SInt32 process, UInt32 most, std::function<void()> functi
     sIsInside = false;
     const std::lock_guard lock(mLock);
     if (--mLanes[process].requests == 0) mLanes.erase(process);
-    if (mLanes.empty()) mIsIdle.notify_all();
   });
   ++lane.requests;
   return true;
 }
 
 void LongRequests::AwaitEnd() {
-  std::unique_lock lock(mLock);
-  mIsIdle.wait(lock, [this] { return mLanes.empty(); });
+  std::vector<SInt32> processes;
+  {
+    const std::lock_guard lock(mLock);
+    for (const auto& [process, lane] : mLanes) processes.push_back(process);
+  }
+  const dispatch_semaphore_t ends = dispatch_semaphore_create(0);
+  for (const SInt32 process : processes) AddEnd(process, [ends] { dispatch_semaphore_signal(ends); });
+  for (size_t i = 0; i < processes.size(); ++i) dispatch_semaphore_wait(ends);
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <condition_variable>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -18,9 +17,9 @@ class LongRequests {
 
   /// Takes the request over, which the trailer follows. False when too many of the process are waiting.
   bool Add(const MessageHeader* request, SInt32 process, const MIGSubsystem& subsystem);
-  /// What is to be done when the process has died, behind its requests.
+  /// What is to be done behind the process's requests, as when it has died.
   void AddEnd(SInt32 process, std::function<void()> end);
-  /// Returns when there are none. Not from inside one.
+  /// Returns when those that it has have ended. Others may come: those of another server. Not from inside one.
   void AwaitEnd();
 
  private:
@@ -35,5 +34,4 @@ class LongRequests {
 
   std::mutex mLock;
   std::map<SInt32, Lane> mLanes;  // of processes with requests
-  std::condition_variable mIsIdle;
 };

@@ -144,7 +144,8 @@ TEST(QueuePlaybackTest, PlaysWhatComesAfterItHasRunDry) {
       const void* const data = isCoded ? static_cast<const void*>(packets.bytes.data()) : samples.data();
       const auto size = static_cast<UInt32>(isCoded ? packets.bytes.size() : 2 * samples.size());
       const XAudioTimeStamp start = rig.Call([&](AudioQueueObject& queue) {
-        if (!isCoded && !all.empty()) queue.Playback().EnqueueSilence(kQueueSilence_Frames, 300);
+        if (!isCoded && buffer == 2) queue.Playback().EnqueueSilence(kQueueSilence_Frames, 300);
+        if (!isCoded && buffer == 3) queue.ScheduleFlush();
         AQBuffer& buffer = queue.AllocateBuffer(size, 0);
         std::memcpy(buffer.data, data, size);
         return queue.EnqueueBuffer(
@@ -162,6 +163,50 @@ TEST(QueuePlaybackTest, PlaysWhatComesAfterItHasRunDry) {
     std::erase(heard, 0);
     EXPECT_GE(heard.size(), all.size() - (isCoded ? 2 * 2 * ToyCodec::kPacketFrames : 0));  // which the codec still has
     EXPECT_EQ(heard, Part(all, 0, heard.size()));
+  }
+}
+
+/// And tells when the rest will be heard.
+TEST(QueuePlaybackTest, PlaysAtOnceWhatComesBeforeSilenceUpToATime) {
+  ToyCodec::Prepare();
+  const Samples samples = Noise(2 * 8 * 90);
+  const Packets packets(ToyPackets(samples));
+  struct Case {
+    bool isRunning;
+    SInt64 time;
+  };
+  for (const auto& [isRunning, time] : {Case{true, 9000}, Case{true, 100}, Case{false, 9000}, Case{false, 100}}) {
+    SCOPED_TRACE(testing::Message() << isRunning << ' ' << time);
+    QueueRig rig(ToyCodec::Format(44100, 2));
+    const auto enqueue = [&] {
+      return rig.Call([&](AudioQueueObject& queue) {
+        AQBuffer& buffer = queue.AllocateBuffer(static_cast<UInt32>(packets.bytes.size()), 0);
+        std::memcpy(buffer.data, packets.bytes.data(), packets.bytes.size());
+        return queue.EnqueueBuffer(buffer, {.byteSize = buffer.capacity, .descriptions = packets.descriptions});
+      });
+    };
+    rig.Start();
+    if (!isRunning) {
+      rig.Step(30);
+      rig.Call([](AudioQueueObject& queue) { queue.Stop(true); });
+      rig.node->heard.clear();
+    }
+    {
+      const AudioQueueObject::ConverterHold hold(*rig.queue);  // all of it is there before the first is decoded
+      enqueue();
+      rig.Call([time](AudioQueueObject& queue) { queue.Playback().EnqueueSilence(0, time); });
+    }
+    if (!isRunning) rig.Start();
+    rig.Step(1);
+    const SInt64 start = enqueue().sampleTime;
+    EXPECT_GE(start, time);
+    rig.Call([](AudioQueueObject& queue) { queue.ScheduleFlush(); });
+    rig.Step(25);
+    const Samples& heard = rig.node->heard;
+    const Samples sound = Sound(heard);
+    EXPECT_EQ(Part(sound, 0, samples.size()), samples);
+    EXPECT_LT(heard.size() - sound.size(), 2 * 5 * kCycle);
+    EXPECT_EQ(Part(heard, 2 * (kCycle + start), samples.size()), samples);
   }
 }
 
