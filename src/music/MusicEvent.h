@@ -36,6 +36,7 @@ class MusicEvent {
   /// Of a meta event or of raw data.
   ByteSpan Bytes() const;
   bool IsMeta(UInt8 type) const { return mKind == kMusicEvent_Meta && As<MIDIMetaEvent>().metaEventType == type; }
+  bool IsNote() const { return mKind == kMusicEvent_MIDINote || mKind == kMusicEvent_ExtendedNote; }
   /// In beats. Only notes last, and none ends before it starts.
   Float64 Duration() const;
   Float64 End() const { return mTime + Duration(); }

@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr Float64 kMostLoops = 1LL << 53;  // that can be counted on from
+
 /// The loop's end may be that of a note. What begins the loop must not be left out for it.
 Float64 LoopStart(const TrackPicture& track) {
   return std::max(track.loopEnd - track.loop.loopDuration - kDurationError, 0.0);
@@ -23,6 +25,29 @@ void PlaybackIterator::Advance(const TrackPicture& track) {
   if (track.loop.loopDuration == 0 || Current(track) || !MayRepeat(track, mLoops + 1)) return;
   ++mLoops;
   mPosition = PositionOf(*track.events, LoopStart(track));
+}
+
+void PlaybackIterator::AdvanceToSetting(const TrackPicture& track, Float64 beat) {
+  const MusicEvent* next;
+  do {
+    const SInt64 loops = mLoops;
+    Advance(track);
+    if (mLoops != loops) SkipRepeatedLoops(track, beat);
+    next = Current(track);
+  } while (next && next->IsNote() && BeatOf(track, *next) <= beat);
+}
+
+/// From the start of a loop to that of the last whole one before the beat, which makes all settings again.
+void PlaybackIterator::SkipRepeatedLoops(const TrackPicture& track, Float64 beat) {
+  const MusicEvent* const first = Current(track);
+  if (!first) return;
+  Float64 more = std::floor((beat - BeatOf(track, *first)) / track.loop.loopDuration);
+  if (track.loop.numberOfLoops != 0) more = std::min<Float64>(more, track.loop.numberOfLoops - 1 - mLoops);
+  if (more > kMostLoops) {
+    mPosition = track.events->size();  // loops so short never get there
+  } else if (more > 1) {
+    mLoops += static_cast<SInt64>(more) - 1;
+  }
 }
 
 void PlaybackIterator::Seek(const TrackPicture& track, Float64 beat) {
@@ -44,7 +69,6 @@ void PlaybackIterator::Seek(const TrackPicture& track, Float64 beat) {
 
 /// To the first loop whose last event is not played before the beat.
 void PlaybackIterator::SkipLoops(const TrackPicture& track, Float64 beat) {
-  constexpr Float64 kMostLoops = 1LL << 53;  // that can be counted on from
   const MusicEvent& last = track.events->back();
   const Float64 loops = (beat - track.offset - last.Time()) / track.loop.loopDuration;
   // The quotient is rounded: it may be one too many or too few.

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-
 #include "music/SequenceTrack.h"
 
 /// A player's place in a track that it plays with its loops. The picture may be another one at each call.
@@ -18,6 +16,8 @@ class PlaybackIterator {
 
   /// To the next event, which may be the first of the loop.
   void Advance(const TrackPicture& track);
+  /// The same for somebody who only wants the settings until a beat: leaves out notes and loops that are repeated.
+  void AdvanceToSetting(const TrackPicture& track, Float64 beat);
   /// To the first event that is played at a beat or after it.
   void Seek(const TrackPicture& track, Float64 beat);
   /// To the last event that is played at a beat or before it, or to the first one.
@@ -29,6 +29,7 @@ class PlaybackIterator {
   }
 
  private:
+  void SkipRepeatedLoops(const TrackPicture& track, Float64 beat);
   void SkipLoops(const TrackPicture& track, Float64 beat);
 
   size_t mPosition = 0;
@@ -36,19 +37,12 @@ class PlaybackIterator {
   UInt32 mEdit = 0;
 };
 
-/// Calls the function with the events from the iterator's place to a beat, and when each is played. A loop that is
-/// repeated more often comes only for its last time: the others leave no settings behind.
+/// Calls the function with the settings from the iterator's place until a beat, and when each is made.
 template <class Function>
-void ForEventsUntil(const TrackPicture& track, PlaybackIterator iterator, Float64 beat, Function&& function) {
-  const auto nextBeat = [&] { return iterator.BeatOf(track, *iterator.Current(track)); };
-  const auto isDue = [&] { return iterator.Current(track) && nextBeat() <= beat; };
-  const auto playOnce = [&] {
-    for (size_t left = track.events->size(); left != 0 && isDue(); --left, iterator.Advance(track)) {
-      function(*iterator.Current(track), nextBeat());
-    }
-  };
-  playOnce();
-  if (!isDue()) return;
-  iterator.Seek(track, std::max(nextBeat(), beat - track.loop.loopDuration));
-  playOnce();
+void ForSettingsUntil(const TrackPicture& track, PlaybackIterator iterator, Float64 beat, Function&& function) {
+  for (; const MusicEvent* const event = iterator.Current(track); iterator.AdvanceToSetting(track, beat)) {
+    const Float64 eventBeat = iterator.BeatOf(track, *event);
+    if (eventBeat > beat) return;
+    if (!event->IsNote()) function(*event, eventBeat);
+  }
 }

@@ -1,8 +1,8 @@
 #include "music/SequenceDestination.h"
 
 #include <algorithm>
-
-#include "music/TrackChase.h"
+#include <cmath>
+#include <functional>
 
 namespace {
 
@@ -11,29 +11,42 @@ constexpr int kMostEvents = 10'000;
 
 }  // namespace
 
-MusicEventList SequenceDestination::ChaseTrack(const SequenceTrack& track, Float64 beat) const {
-  const auto picture = track.HoldPicture();
-  if (!picture) return {};
-  return ::ChaseTrack(*picture, beat, {HasParameters(), mSequence.HasUserCallback()});
+SettingsChase SequenceDestination::NewChase(Float64 beat) const {
+  return {beat, HasParameters(), mSequence.HasUserCallback()};
 }
 
 void SequenceDestination::Chase(Float64 beat) {
   mStart = mEnd = beat;
   for (Track& track : mTracks) {
+    track.picture = track.track->Picture();
     track.isHeard = track.track->IsHeard();
-    if (track.isHeard) {
-      for (const MusicEvent& event : ChaseTrack(*track.track, beat)) Play(event, beat, track, 0);
-    }
-    track.iterator.Seek(*track.track->Picture(), beat);
+    track.iterator.Seek(*track.picture, 0);
   }
+  SettingsChase chase = NewChase(beat);
+  GoTo(beat, [&](const MusicEvent& event, Float64 eventBeat, Track& track) {
+    chase.Add(event, eventBeat, track.index);
+    if (event.Kind() == kMusicEvent_MIDIChannel && eventBeat < beat) NoteHolds(event.As<MIDIChannelMessage>(), track);
+  });
+  PlaySettings(chase.Take());
+}
+
+/// At once. The caller knows which track holds what.
+void SequenceDestination::PlaySettings(const ChasedSettings& settings) {
+  for (const auto& [event, track] : settings.events) Play(event, mStart, mTracks[track], 0);
+  for (const MIDIChannelMessage& message : settings.messages) Send(message, 0);
 }
 
 void SequenceDestination::CatchUp(const SequenceTrack& wanted) {
-  for (Track& track : mTracks) {
-    if (track.track.get() != &wanted) continue;
-    const Float64 beat = mEnd;
-    track.settings.Set(mSequence.Gate(), std::make_shared<const Settings>(beat, ChaseTrack(wanted, beat)));
-  }
+  const auto picture = wanted.HoldPicture();
+  const auto track = std::ranges::find(mTracks, &wanted, [](const Track& other) { return other.track.get(); });
+  if (!picture || track == mTracks.end()) return;
+  const Float64 beat = mEnd;
+  SettingsChase chase = NewChase(beat);
+  PlaybackIterator start;
+  start.Seek(*picture, 0);
+  ForSettingsUntil(*picture, start, beat,
+                   [&](const MusicEvent& event, Float64 eventBeat) { chase.Add(event, eventBeat, track->index); });
+  track->settings.Set(mSequence.Gate(), std::make_shared<const ChasedSettings>(chase.Take()));
 }
 
 void SequenceDestination::PlayTo(Float64 end) {
@@ -48,32 +61,30 @@ void SequenceDestination::PlayTo(Float64 end) {
     if (!wasHeard && track.isHeard) MeetSettings(track);
   }
   mEnd = end;
+  QueueTracks(end);
   for (int i = 0; i < kMostEvents; ++i) {
-    Float64 beat = end;
-    Track* const next = FindNextEvent(beat);
+    const bool isEmpty = mQueue.empty();
     // A key that is struck again at the end of its last note is let go first.
-    if (!EndNotes(beat, next ? kDurationError : 0) || !next) break;
-    const MusicEvent& event = *next->iterator.Current(*next->picture);
-    next->iterator.Advance(*next->picture);
-    if (next->isHeard) Play(event, beat, *next, TimeOf(beat));
+    if (!EndNotes(isEmpty ? end : mQueue.front().beat, isEmpty ? 0 : kDurationError) || isEmpty) break;
+    const auto [beat, index] = TakeFirst();
+    Track& track = mTracks[index];
+    const MusicEvent& event = *track.iterator.Current(*track.picture);
+    track.iterator.Advance(*track.picture);
+    Queue(track, end);
+    if (track.isHeard) Play(event, beat, track, TimeOf(beat));
   }
 }
 
 void SequenceDestination::MeetSettings(Track& track) {
-  const Settings* const settings = track.settings.ForRender();
+  const ChasedSettings* const settings = track.settings.ForRender();
   if (!settings) return;
-  for (const MusicEvent& event : settings->events) Play(event, mStart, track, 0);
+  PlaySettings(*settings);
+  for (const MIDIChannelMessage& message : settings->messages) NoteHolds(message, track);
   // It has been played on since they were collected.
   PlaybackIterator missed;
   missed.Seek(*track.picture, settings->beat);
-  PlaySettings(track, missed, mStart);
-}
-
-/// Those before the end, at once.
-void SequenceDestination::PlaySettings(Track& track, const PlaybackIterator& start, Float64 end) {
-  ForEventsUntil(*track.picture, start, end, [&](const MusicEvent& event, Float64 beat) {
-    const bool isNote = event.Kind() == kMusicEvent_MIDINote || event.Kind() == kMusicEvent_ExtendedNote;
-    if (!isNote && beat < end) Play(event, end, track, 0);
+  ForSettingsUntil(*track.picture, missed, mStart, [&](const MusicEvent& event, Float64 beat) {
+    if (beat < mStart) Play(event, mStart, track, 0);
   });
 }
 
@@ -86,39 +97,65 @@ void SequenceDestination::SkipTo(Float64 beat, Float64 playRate) {
   for (Track& track : mTracks) {
     track.picture = track.track->Picture();
     track.iterator.SeekIfEdited(*track.picture, mStart);
-    if (track.isHeard) PlaySettings(track, track.iterator, beat);
-    track.iterator.Seek(*track.picture, beat);
   }
+  GoTo(beat, [&](const MusicEvent& event, Float64 eventBeat, Track& track) {
+    if (eventBeat < beat) Play(event, beat, track, 0);
+  });
 }
 
-/// The track that has the next event before a beat, and when that is played; null when there is none.
-SequenceDestination::Track* SequenceDestination::FindNextEvent(Float64& ioBeat) {
-  Track* next = nullptr;
-  for (Track& track : mTracks) {
-    const MusicEvent* const event = track.iterator.Current(*track.picture);
-    if (!event || track.iterator.BeatOf(*track.picture, *event) >= ioBeat) continue;
-    ioBeat = track.iterator.BeatOf(*track.picture, *event);
-    next = &track;
+/// Calls the function with the settings on the way, of all tracks that are heard. They come in the order in which they
+/// are played: several tracks may set the same controller.
+template <class Function>
+void SequenceDestination::GoTo(Float64 beat, Function&& function) {
+  const Float64 end = std::nextafter(beat, INFINITY);
+  for (QueueTracks(end); !mQueue.empty();) {
+    const auto [eventBeat, index] = TakeFirst();
+    Track& track = mTracks[index];
+    const MusicEvent& event = *track.iterator.Current(*track.picture);
+    track.iterator.AdvanceToSetting(*track.picture, beat);
+    Queue(track, end);
+    if (track.isHeard && !event.IsNote()) function(event, eventBeat, track);
   }
-  return next;
+  for (Track& track : mTracks) track.iterator.Seek(*track.picture, beat);
+}
+
+// The next event of each track
+
+void SequenceDestination::QueueTracks(Float64 end) {
+  mQueue.clear();
+  for (const Track& track : mTracks) Queue(track, end);
+}
+
+/// If it is played before the end.
+void SequenceDestination::Queue(const Track& track, Float64 end) {
+  const MusicEvent* const event = track.iterator.Current(*track.picture);
+  if (!event || track.iterator.BeatOf(*track.picture, *event) >= end) return;
+  mQueue.push_back({track.iterator.BeatOf(*track.picture, *event), track.index});
+  std::ranges::push_heap(mQueue, std::greater());
+}
+
+SequenceDestination::Queued SequenceDestination::TakeFirst() {
+  std::ranges::pop_heap(mQueue, std::greater());
+  const Queued first = mQueue.back();
+  mQueue.pop_back();
+  return first;
 }
 
 void SequenceDestination::Play(const MusicEvent& event, Float64 beat, Track& track, UInt64 time) {
-  const size_t index = std::ranges::find(mTracks, &track, [](Track& other) { return &other; }) - mTracks.begin();
   switch (event.Kind()) {
     case kMusicEvent_MIDINote: {
       MIDINoteMessage note = event.As<MIDINoteMessage>();
       const MIDIChannelMessage start{static_cast<UInt8>(0x90 | (note.channel & 0x0F)), note.note, note.velocity, 0};
       if (!MakeRoomForNote() || !Send(start, time) || note.velocity == 0) break;
       note.velocity = 0;
-      mNoteOffs.Add({beat + event.Duration(), index, false, {.note = note}});
+      mNoteOffs.Add({beat + event.Duration(), track.index, false, {.note = note}});
       break;
     }
     case kMusicEvent_ExtendedNote: {
       const auto& note = event.As<ExtendedNoteOnEvent>();
       NoteInstanceID instance = 0;
       if (!MakeRoomForNote() || !StartNote(note, time, instance)) break;
-      mNoteOffs.Add({beat + event.Duration(), index, true, {.extended = {note.groupID, instance}}});
+      mNoteOffs.Add({beat + event.Duration(), track.index, true, {.extended = {note.groupID, instance}}});
       break;
     }
     case kMusicEvent_MIDIChannel:
@@ -202,8 +239,7 @@ void SequenceDestination::NoteHolds(const MIDIChannelMessage& message, Track& tr
 }
 
 void SequenceDestination::Silence(Track& track) {
-  const size_t index = std::ranges::find(mTracks, &track, [](Track& other) { return &other; }) - mTracks.begin();
-  mNoteOffs.TakeTrack(index, [this](const NoteOff& noteOff) { return EndNoteNow(noteOff); });
+  mNoteOffs.TakeTrack(track.index, [this](const NoteOff& noteOff) { return EndNoteNow(noteOff); });
   const auto letGo = [&](UInt16& channels, MIDIChannelMessage message) {
     for (int channel = 0; channel < 16; ++channel, ++message.status) {
       const int bit = 1 << channel;

@@ -6,6 +6,7 @@
 #include "music/PendingNoteOffs.h"
 #include "music/PlaybackIterator.h"
 #include "music/Sequence.h"
+#include "music/SettingsChase.h"
 
 /// Plays the tracks of a sequence that go to one place. One thread at a time does so, inside passes of the sequence's
 /// gate.
@@ -16,7 +17,10 @@ class SequenceDestination {
   SequenceDestination(const SequenceDestination&) = delete;
   SequenceDestination& operator=(const SequenceDestination&) = delete;
 
-  virtual void AddTrack(std::shared_ptr<SequenceTrack> track) { mTracks.emplace_back(std::move(track)); }
+  virtual void AddTrack(std::shared_ptr<SequenceTrack> track) {
+    mTracks.emplace_back(std::move(track), mTracks.size());
+    mQueue.reserve(mTracks.size());
+  }
 
   /// Goes to a beat, with all settings that the tracks have made until then.
   virtual void Chase(Float64 beat);
@@ -56,27 +60,34 @@ class SequenceDestination {
   Float64 End() const { return mEnd; }
 
  private:
-  /// The settings of a track that was silent.
-  struct Settings {
-    Float64 beat;
-    MusicEventList events;
-  };
   struct Track {
-    explicit Track(std::shared_ptr<SequenceTrack> played) : track(std::move(played)) {}
+    Track(std::shared_ptr<SequenceTrack> played, size_t place) : track(std::move(played)), index(place) {}
 
     const std::shared_ptr<SequenceTrack> track;
+    const size_t index;
     const TrackPicture* picture = nullptr;  // during a pass
     PlaybackIterator iterator;
     bool isHeard = true;
     UInt16 sustained = 0;  // a bit for each channel
     UInt16 bent = 0;
-    Published<Settings> settings;
+    Published<ChasedSettings> settings;  // when it was silent
   };
 
-  MusicEventList ChaseTrack(const SequenceTrack& track, Float64 beat) const;
+  /// A track's next event. At one beat that of the earlier track comes first.
+  struct Queued {
+    Float64 beat;
+    size_t track;
+    auto operator<=>(const Queued&) const = default;
+  };
+
+  SettingsChase NewChase(Float64 beat) const;
+  void PlaySettings(const ChasedSettings& settings);
   void MeetSettings(Track& track);
-  void PlaySettings(Track& track, const PlaybackIterator& start, Float64 end);
-  Track* FindNextEvent(Float64& ioBeat);
+  template <class Function>
+  void GoTo(Float64 beat, Function&& function);
+  void QueueTracks(Float64 end);
+  void Queue(const Track& track, Float64 end);
+  Queued TakeFirst();
   void Play(const MusicEvent& event, Float64 beat, Track& track, UInt64 time);
   void CallUser(const MusicEvent& event, const Track& track);
   bool EndNotes(Float64 beat, Float64 error = 0);
@@ -88,6 +99,7 @@ class SequenceDestination {
 
   Sequence& mSequence;
   std::deque<Track> mTracks;
+  std::vector<Queued> mQueue;  // a heap, the first one in front
   PendingNoteOffs mNoteOffs;
   std::atomic<Float64> mStart{0};
   std::atomic<Float64> mEnd{0};

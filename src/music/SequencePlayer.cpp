@@ -41,8 +41,9 @@ SequencePlayer::~SequencePlayer() {
     Stop();
   } catch (...) {
     mIsPlaying = false;  // the graph goes on without it
+    mAwaitedStart->number = 0;
   }
-  while (mStartsThatWait != 0) std::this_thread::sleep_for(milliseconds(1));
+  while (mAwaitedStart->givingUp != 0) std::this_thread::sleep_for(milliseconds(1));
   Unprepare(RenderGate::kForEver);
   if (mSequence) mSequence->Detach(*this);
   if (mPort) MIDIPortDispose(mPort);
@@ -206,7 +207,7 @@ bool SequencePlayer::IsGraphReady() const {
 void SequencePlayer::Rewind() {
   CheckUnits();
   BetweenSlices([&] {
-    const Float64 sentTo = mNodes.empty() ? mStartBeat : std::max(mStartBeat, mEndpointEnd);
+    const Float64 sentTo = mNodes.empty() ? mStartBeat.load() : std::max<Float64>(mStartBeat, mEndpointEnd);
     GoTo(mStartBeat);
     mEndpointEnd = sentTo;
     for (const auto& node : mNodes) node->Chase(mStartBeat);
@@ -224,8 +225,8 @@ void SequencePlayer::GoTo(Float64 beat) {
 // Transport
 
 void SequencePlayer::Start() {
-  const MusicPlayer ref = GetRef();
-  bool startsGraph = false;
+  const std::shared_ptr<AwaitedStart> awaited = mAwaitedStart;
+  UInt32 start = 0;
   Control([&] {
     if (!mSequence) Throw(kMusicError_NoSequence);
     if (mIsPlaying) return;
@@ -233,19 +234,38 @@ void SequencePlayer::Start() {
     if (!mIsPrepared || !IsGraphReady()) Preroll();
     if (!mNodes.empty()) {
       StartGraph();
-      startsGraph = true;
+      start = mLastStart;
     } else if (!mEndpoints.empty()) {
       StartThread();
     } else {
       Throw(kMusicError_Playing);
     }
   });
-  if (startsGraph && FromRef(ref)) AwaitFirstSlice();  // a listener may have disposed of it
+  // Without the lock: a listener that hears of the start may be the one who has the graph rendered. Or it has disposed
+  // of the player.
+  constexpr int kMostRounds = 100;
+  const auto isOver = [&] { return start == 0 || awaited->number != start; };
+  for (int i = 0; i < kMostRounds && !isOver(); ++i) std::this_thread::sleep_for(milliseconds(10));
+  ++awaited->givingUp;
+  if (isOver()) {
+    --awaited->givingUp;
+    return;
+  }
+  Control([&] {
+    --awaited->givingUp;  // whoever disposes of the player needs the lock
+    if (isOver()) return;
+    AUGraphStop(mSequence->GetGraph());
+    UnhookGraph();
+    mIsPlaying = false;
+    Rewind();  // a first slice may have come late
+    Throw(kMusicError_Playing);
+  });
 }
 
 void SequencePlayer::StartGraph() {
   const AUGraph graph = mSequence->GetGraph();
   const AUGraphUse use(graph);
+  mAwaitedStart->number = ++mLastStart;
   try {
     HookGraph();
     ThrowIfError(AUGraphStart(graph));
@@ -254,26 +274,6 @@ void SequencePlayer::StartGraph() {
     throw;
   }
   mIsPlaying = true;
-}
-
-/// Without the lock: a listener that hears of the start may be the one who has the graph rendered.
-void SequencePlayer::AwaitFirstSlice() {
-  constexpr int kMostRounds = 100;
-  ++mStartsThatWait;
-  for (int i = 0; i < kMostRounds && mIsPlaying && mStartTime == 0; ++i) {
-    std::this_thread::sleep_for(milliseconds(10));
-  }
-  const bool isOver = !mIsPlaying || mStartTime != 0;
-  --mStartsThatWait;  // whoever has stopped it may dispose of it now
-  if (isOver) return;
-  Control([&] {
-    if (!mIsPlaying || mStartTime != 0) return;
-    AUGraphStop(mSequence->GetGraph());
-    UnhookGraph();
-    mIsPlaying = false;
-    Rewind();  // a first slice may have come late
-    Throw(kMusicError_Playing);
-  });
 }
 
 void SequencePlayer::Stop() {
@@ -286,6 +286,7 @@ void SequencePlayer::Stop() {
       mThread = {};
     }
     mIsPlaying = false;
+    mAwaitedStart->number = 0;
     Unprepare();
     const Float64 sentTo = mEndpointEnd;
     GoTo(mSliceEnd);
@@ -407,6 +408,7 @@ OSStatus SequencePlayer::Notify(void* player, UInt32* ioActionFlags, const Audio
 
 void SequencePlayer::BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames) {
   const RenderGate::Pass pass(mSequence->Gate());
+  if (mIsMoving) mAwaitedStart->number = 0;  // another thread may move it again and again
   if (pass != RenderGate::kOpen || mIsMoving) return;
   const bool isFirst = mStartTime == 0;
   const Float64 end = timeStamp.sampleTime + frames;
@@ -434,6 +436,7 @@ void SequencePlayer::BeginSlice(const AudioTimeStamp& timeStamp, UInt32 frames) 
     mSentTo = HostTimeOf(mEndpointEnd);
   }
   if (isFirst) mStartTime = hostTime;
+  mAwaitedStart->number = 0;
 }
 
 void SequencePlayer::PlayEndpointsTo(Float64 beat) {

@@ -56,6 +56,12 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
     Float64 end = 0;  // the position goes on with the clock until there
   };
 
+  /// What a start looks at that waits for its first slice: others may dispose of the player meanwhile.
+  struct AwaitedStart {
+    std::atomic<UInt32> number{0};  // 0 when it is over
+    std::atomic<int> givingUp{0};   // starts for which the player has to stay
+  };
+
   void Unprepare() override { Unprepare(RenderGate::kHalfASecond); }
   void Unprepare(RenderGate::Patience patience);
   void TrackIsHeard(SequenceTrack& track, bool isHeard) override;
@@ -79,7 +85,6 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
   Float64 BeatAfter(Float64 beat, Float64 seconds) const;
 
   void StartGraph();
-  void AwaitFirstSlice();
   void HookGraph();
   void UnhookGraph();
   static OSStatus Notify(void* player, UInt32* ioActionFlags, const AudioTimeStamp* timeStamp, UInt32 bus,
@@ -100,9 +105,10 @@ class SequencePlayer : public TOpaqueObject<MusicPlayer, SequencePlayer>, privat
   bool mIsPrepared = false;
   std::atomic<bool> mIsPlaying{false};
   std::atomic<bool> mIsMoving{false};
-  std::atomic<int> mStartsThatWait{0};  // for their first slice, without the lock
+  const std::shared_ptr<AwaitedStart> mAwaitedStart = std::make_shared<AwaitedStart>();
+  UInt32 mLastStart = 0;  // counted from 1
   std::atomic<Float64> mPlayRate{1};
-  Float64 mStartBeat = 0;
+  std::atomic<Float64> mStartBeat{0};
   UInt64 mLastMessages = 0;  // when MIDI destinations get the last of what was sent before the stop
 
   // Change within passes of the sequence's gate while it plays.

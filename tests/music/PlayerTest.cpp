@@ -191,6 +191,57 @@ TEST_F(PlayerTest, MissedEndsOfNotesAndRampsCount) {
   EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
 }
 
+/// Whether the player stood still for a while or was moved.
+TEST_F(PlayerTest, TheLastSettingOfAllTracksCounts) {
+  struct TrackOfSettings {
+    std::vector<std::pair<Float64, Float32>> settings;  // beat and value
+    SInt32 loops = 1;                                   // of a beat
+  };
+  constexpr Float32 kLast = 0.75, kOther = 0.25;
+  const struct {
+    const char* name;
+    std::vector<TrackOfSettings> tracks;
+  } cases[] = {
+      {"of the first track", {{{{3, kLast}}}, {{{1, kOther}}}}},
+      {"of the later track at one beat", {{{{1, kOther}}}, {{{1, kLast}}}}},
+      {"of the last loop", {{{{0.25, kOther}, {0.5, kLast}}, 4}}},
+      {"of a loop behind others", {{{{0.75, kLast}}, 4}, {{{3.5, kOther}}}}},
+      {"of an endless loop", {{{{3.5, kOther}}}, {{{0.25, kOther}, {0.75, kLast}}, 0}, {{{8.5, kOther}}}}},
+      {"behind loops", {{{{9, kLast}}}, {{{0.5, kOther}}, 8}}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    for (const TrackOfSettings& wanted : c.tracks) {
+      const MusicTrack track = mMusic.Notes({});
+      for (const auto& [beat, value] : wanted.settings) {
+        const ParameterEvent event{0, kUnitScope_Global, 0, value};
+        ASSERT_EQ(MusicTrackNewParameterEvent(track, beat, &event), 0);
+      }
+      if (wanted.loops == 1) continue;
+      ASSERT_EQ(SetTrackValue<Float64>(track, kTrackProperty_Length, 1), 0);
+      ASSERT_EQ(SetTrackValue<MusicTrackLoopInfo>(track, kTrackProperty_LoopInfo, {1, wanted.loops}), 0);
+    }
+    ASSERT_EQ(MusicPlayerSetTime(mPlayer, 0), 0);
+    Render(1'000);
+    ASSERT_EQ(MusicPlayerStart(mPlayer), 0);
+    Wait();
+    for (const bool isMoved : {false, true}) {
+      SCOPED_TRACE(isMoved);
+      ASSERT_EQ(AudioUnitSetParameter(mOrgan, 0, kUnitScope_Global, 0, 0, 0), 0);
+      if (isMoved) {
+        ASSERT_EQ(MusicPlayerSetTime(mPlayer, 10), 0);
+      } else {
+        mFrame += 10 * 22'050;
+      }
+      Render(1'000);
+      Wait();
+      EXPECT_EQ(mStops.back().second, kLast);
+    }
+    ASSERT_EQ(MusicPlayerStop(mPlayer), 0);
+    while (mMusic.CountTracks() != 0) ASSERT_EQ(MusicSequenceDisposeTrack(mMusic, mMusic.Track(0)), 0);
+  }
+}
+
 /// However fast it plays.
 TEST_F(PlayerTest, NotesMayComeALittleLate) {
   Music::AddNote(mMusic.Notes({}), 4, 60, 100);
@@ -333,6 +384,32 @@ TEST_F(PlayerTest, OthersMayDisposeOfItWhileItStarts) {
   EXPECT_EQ(MusicPlayerStart(mPlayer), 0);
   other.join();
   EXPECT_EQ(NewMusicPlayer(&mPlayer), 0);
+}
+
+TEST_F(PlayerTest, OthersMayMoveItWhileItStarts) {
+  mMusic.Notes({0});
+  std::thread other([&] {
+    Render(1);
+    Wait();
+    EXPECT_EQ(MusicPlayerSetTime(mPlayer, 0), 0);
+  });
+  EXPECT_EQ(MusicPlayerStart(mPlayer), 0);
+  other.join();
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+}
+
+TEST_F(PlayerTest, OthersMayStartItAnewWhileItStarts) {
+  const MusicTrack track = mMusic.Notes({0, 100});
+  MIDIReceiver receiver;
+  std::thread other([&] { EXPECT_EQ(MusicPlayerStart(mPlayer), 0); });
+  UInt8 isPlaying = false;
+  while (!isPlaying) ASSERT_EQ(MusicPlayerIsPlaying(mPlayer, &isPlaying), 0);
+  EXPECT_EQ(MusicPlayerStop(mPlayer), 0);
+  EXPECT_EQ(MusicTrackSetDestMIDIEndpoint(track, receiver), 0);
+  EXPECT_EQ(MusicPlayerStart(mPlayer), 0);
+  other.join();
+  EXPECT_EQ(MusicPlayerIsPlaying(mPlayer, &isPlaying), 0);
+  EXPECT_TRUE(isPlaying);
 }
 
 TEST_F(PlayerTest, CallbacksCannotControlThePlayer) {
