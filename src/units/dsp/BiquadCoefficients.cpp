@@ -1,10 +1,10 @@
 #include "units/dsp/BiquadCoefficients.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <complex>
 #include <numbers>
-#include <optional>
 
 namespace {
 
@@ -16,26 +16,38 @@ struct Polynomials {
   Float64 b0, b1, b2, a0, a1, a2;
 };
 
-/// A low pass or a high pass.
-struct Pass {
-  bool isHigh;
-  Float64 corner, damping, gain;
+/// Any section, as a corner with gains of its own below, at and above it. What lies between two of these sounds like
+/// something between them. The mean of the coefficients may ring instead.
+struct Shape {
+  Float64 low, middle;  // the square of the corner, and the corner times the damping
+  Float64 bottomGain, middleGain, topGain;
 };
 
-/// Null for other sections.
-std::optional<Pass> PassOf(const BiquadCoefficients& c) {
-  const bool isHigh = c.b1 == -2 * c.b0;
-  const Float64 low = 1 + c.a1 + c.a2, high = 1 - c.a1 + c.a2, middle = 1 - c.a2;
-  if (!(c.b0 == c.b2 && (isHigh || c.b1 == 2 * c.b0) && low > 0 && high > 0 && middle > 0)) return std::nullopt;
-  return Pass{isHigh, std::sqrt(low / high), 2 * middle / std::sqrt(low * high), 4 * c.b0 / (isHigh ? high : low)};
+Shape ShapeOf(const BiquadCoefficients& c) {
+  constexpr Float64 kLeast = 1e-15;  // rounding may leave less of corners near 0
+  const Float64 low = std::max(kLeast, 1 + c.a1 + c.a2), high = std::max(kLeast, 1 - c.a1 + c.a2);
+  const Float64 middle = std::max(kLeast, 1 - c.a2), ofHigh = 1 / high;
+  return {low * ofHigh, 2 * middle * ofHigh, (c.b0 + c.b1 + c.b2) / low, (c.b0 - c.b2) / middle,
+          (c.b0 - c.b1 + c.b2) * ofHigh};
 }
 
-BiquadCoefficients Between(const Pass& start, const Pass& end, Float64 part) {
-  const Float64 corner = start.corner * std::pow(end.corner / start.corner, part);
-  const Float64 damping = start.damping * std::pow(end.damping / start.damping, part);
-  const Float64 high = 4 / (1 + corner * (damping + corner)), low = high * corner * corner;
-  const Float64 outer = std::lerp(start.gain, end.gain, part) * (end.isHigh ? high : low) / 4;
-  return {(low - high) / 2, 1 - damping * high * corner / 2, outer, (end.isHigh ? -2 : 2) * outer, outer};
+BiquadCoefficients SectionOf(const Shape& s) {
+  const Float64 high = 4 / (1 + s.middle + s.low), low = high * s.low, middle = high * s.middle / 2;
+  const Float64 outer = (s.bottomGain * low + s.topGain * high) / 4, inner = s.middleGain * middle / 2;
+  return {(low - high) / 2, 1 - middle, outer + inner, (s.bottomGain * low - s.topGain * high) / 2, outer - inner};
+}
+
+/// Goes a part of the way in even ratios.
+Float64 Turn(Float64 start, Float64 end, Float64 part) {
+  if (!(std::abs(end - start) < 0.5 * std::abs(start))) return start * std::pow(end / start, part);
+  // Sweeps are always this near. There it is as good as the power, and takes a fraction of the time.
+  return start * ((1 - part) * start + (1 + part) * end) / ((1 + part) * start + (1 - part) * end);
+}
+
+/// The same for a gain, unless it comes from nothing, goes there or turns over. Half of the way from -30 dB to 30 dB is
+/// 0 dB; their mean would be 24 dB, long before the corner is where it belongs.
+Float64 Fade(Float64 start, Float64 end, Float64 part) {
+  return start * end > 1e-6 ? Turn(start, end, part) : std::lerp(start, end, part);
 }
 
 }  // namespace
@@ -59,23 +71,22 @@ OSStatus BiquadCoefficients::SetBW(Type type, Float64 frequency, Float64 bandwid
 }
 
 bool BiquadCoefficients::Approach(const BiquadCoefficients& target, UInt32 frames) {
-  constexpr Float64 kClose = 1e-10, kWild = 200;
+  using Self = BiquadCoefficients;
+  const auto isClose = [&](auto member) {
+    return std::abs(target.*member - this->*member) < 1e-10 * std::max(1., std::abs(target.*member));
+  };
+  const Shape start = ShapeOf(*this), end = ShapeOf(target);
+  const auto isWild = [&](auto gain) { return !(std::abs(end.*gain - start.*gain) < 200); };
+  if (std::ranges::all_of(std::array{&Self::a1, &Self::a2, &Self::b0, &Self::b1, &Self::b2}, isClose) ||
+      std::ranges::any_of(std::array{&Shape::bottomGain, &Shape::middleGain, &Shape::topGain}, isWild)) {
+    *this = target;
+    return true;
+  }
   const Float64 part = frames / 256.;
-  BiquadCoefficients next;
-  bool isClose = true;
-  for (const auto member : {&BiquadCoefficients::a1, &BiquadCoefficients::a2, &BiquadCoefficients::b0,
-                            &BiquadCoefficients::b1, &BiquadCoefficients::b2}) {
-    const Float64 way = target.*member - this->*member;
-    next.*member = std::abs(way) < kWild ? this->*member + part * way : target.*member;
-    isClose = isClose && std::abs(way) < kClose;
-  }
-  if (isClose) {
-    next = target;
-  } else if (const auto start = PassOf(*this), end = PassOf(target); start && end && start->isHigh == end->isHigh) {
-    next = Between(*start, *end, part);  // the mean of an open and a closed one rings
-  }
-  *this = next;
-  return isClose;
+  *this = SectionOf({Turn(start.low, end.low, part), Turn(start.middle, end.middle, part),
+                     Fade(start.bottomGain, end.bottomGain, part), Fade(start.middleGain, end.middleGain, part),
+                     Fade(start.topGain, end.topGain, part)});
+  return false;
 }
 
 OSStatus BiquadCoefficients::Design(Type type, Float64 frequency, Float64 Q, Float64 gain) {

@@ -37,6 +37,8 @@ struct BiquadCoefficients {
   bool Approach(const BiquadCoefficients& target, UInt32 frames = kStepFrames);
 
   bool operator==(const BiquadCoefficients&) const = default;
+  /// At half the sample rate.
+  Float64 GainAtTop() const { return (b0 - b1 + b2) / (1 - a1 + a2); }
   /// Whether it has no more to say than a factor.
   bool IsGainOnly() const { return a1 == 0 && a2 == 0 && b1 == 0 && b2 == 0; }
 

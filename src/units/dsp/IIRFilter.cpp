@@ -12,7 +12,7 @@
 namespace {
 
 // So few that nobody hears a band come or go in steps.
-constexpr UInt32 kStepFrames = 8;
+constexpr UInt32 kMixStepFrames = 8;
 
 /// What a filter may keep from one call to the next: neither numbers that slow it down nor ones that it never gets rid
 /// of again.
@@ -24,22 +24,23 @@ Real Remembered(Real value) {
 
 /// For IIRFilter::Fade. What a section adds is the difference between its result and its sound.
 template <class History>
-void FadeHistory(History& history, Float64 factor) {
+void FadeHistory(History& history, Float64 factor, Float64 moreTreble) {
   if (factor == 0) {
     history = {};
     return;
   }
   using Value = decltype(history.y1);
-  const auto fade = [&](Value sound, Value& result) {
-    const Float64 faded = std::lerp(static_cast<Float64>(sound), static_cast<Float64>(result), factor);
+  const Float64 steeper = moreTreble * (static_cast<Float64>(history.x1) - static_cast<Float64>(history.x2)) / 2;
+  const auto fade = [&](Value sound, Value& result, Float64 change) {
+    const Float64 faded = std::lerp(static_cast<Float64>(sound), static_cast<Float64>(result), factor) + change;
     if constexpr (std::is_integral_v<Value>) {
       result = SaturateTo<Value>(faded);
     } else {
-      result = static_cast<Value>(faded);
+      result = Remembered(static_cast<Value>(faded));
     }
   };
-  fade(history.x1, history.y1);
-  fade(history.x2, history.y2);
+  fade(history.x1, history.y1, steeper);
+  fade(history.x2, history.y2, -steeper);
 }
 
 /// For Float32 samples, one buffer a channel. The loops keep two sums a section, which mean nothing to other
@@ -75,8 +76,8 @@ class IIRFilterFloat32 final : public IIRFilter {
     }
   }
 
-  void Fade(size_t band, Float64 factor) override {
-    for (; band < mHistories.size(); band += mCapacity) FadeHistory(mHistories[band], factor);
+  void Fade(size_t band, Float64 factor, Float64 moreTreble) override {
+    for (; band < mHistories.size(); band += mCapacity) FadeHistory(mHistories[band], factor, moreTreble);
   }
 
   void Clear() override {
@@ -200,8 +201,8 @@ class IIRFilter824 final : public IIRFilter {
     }
   }
 
-  void Fade(size_t band, Float64 factor) override {
-    for (auto& history : mBands[band].state.history) FadeHistory(history, factor);
+  void Fade(size_t band, Float64 factor, Float64 moreTreble) override {
+    for (auto& history : mBands[band].state.history) FadeHistory(history, factor, moreTreble);
   }
 
   void Clear() override {
@@ -267,18 +268,22 @@ BiquadCoefficients IIRFilter::Band::Mix() const {
   return {a1, a2, std::lerp(1, b0, part), std::lerp(a1, b1, part), std::lerp(a2, b2, part)};
 }
 
-bool IIRFilter::Band::IsAt(const BiquadCoefficients& target) const {
-  return target.IsGainOnly() ? part == 0 : part == 1 && section == target;
+bool IIRFilter::Band::IsMixedFor(const BiquadCoefficients& target) const {
+  return part == (target.IsGainOnly() ? 0 : 1);
 }
 
-void IIRFilter::Band::Approach(const BiquadCoefficients& target) {
-  constexpr Float64 kPart = kStepFrames / 2048.;
+bool IIRFilter::Band::IsAt(const BiquadCoefficients& target) const {
+  return IsMixedFor(target) && (part == 0 || section == target);
+}
+
+void IIRFilter::Band::Approach(const BiquadCoefficients& target, UInt32 frames) {
+  const Float64 way = frames / 2048.;
   if (part == 0) section = target;
   if (target.IsGainOnly()) {
-    part = std::max(part - kPart, 0.);
+    part = std::max(part - way, 0.);
   } else {
-    part = std::min(part + kPart, 1.);
-    section.Approach(target, kStepFrames);
+    part = std::min(part + way, 1.);
+    section.Approach(target, frames);
   }
 }
 
@@ -308,9 +313,7 @@ void IIRFilter::Reset() {
   Arrive();
 }
 
-bool IIRFilter::HasArrived() const {
-  return std::ranges::equal(mPresent, mTarget, [](const Band& band, const auto& target) { return band.IsAt(target); });
-}
+bool IIRFilter::HasArrived() const { return std::ranges::equal(mPresent, mTarget, &Band::IsAt); }
 
 void IIRFilter::Arrive() {
   for (size_t i = 0; i < mPresent.size(); ++i) mPresent[i] = {mTarget[i], mTarget[i].IsGainOnly() ? 0. : 1.};
@@ -319,13 +322,18 @@ void IIRFilter::Arrive() {
 }
 
 void IIRFilter::Approach() {
+  const bool isMixed = std::ranges::equal(mPresent, mTarget, &Band::IsMixedFor);
+  mFramesOfStep = isMixed ? BiquadCoefficients::kStepFrames : kMixStepFrames;
   for (size_t i = 0; i < mPresent.size(); ++i) {
-    const Float64 before = mPresent[i].part;
-    mPresent[i].Approach(mTarget[i]);
-    if (mPresent[i].part != before) Fade(i, before > 0 ? mPresent[i].part / before : 0);
+    const Band before = mPresent[i];
+    Band& band = mPresent[i];
+    if (band.IsAt(mTarget[i])) continue;
+    band.Approach(mTarget[i], mFramesOfStep);
+    // Sound far above a low corner would else become the beginning of a slow wave, many times as loud.
+    const Float64 moreTreble = band.section.GainAtTop() - before.section.GainAtTop();
+    Fade(i, before.part > 0 ? band.part / before.part : 0, band.part * moreTreble);
   }
   mIsGliding = !HasArrived();
-  mFramesOfStep = kStepFrames;
   Apply(mPresent);
 }
 

@@ -35,14 +35,17 @@ class IIRFilter {
     Float64 part = 0;
 
     BiquadCoefficients Mix() const;
+    /// Whether as much of it is heard as shall be.
+    bool IsMixedFor(const BiquadCoefficients& target) const;
     bool IsAt(const BiquadCoefficients& target) const;
-    void Approach(const BiquadCoefficients& target);
+    void Approach(const BiquadCoefficients& target, UInt32 frames);
   };
 
   /// The bands go on from the sound that passed them last.
   virtual void Apply(std::span<const Band> bands) = 0;
-  /// What a band remembers of the sound that it adds gets that much louder. After a 0 it has heard nothing.
-  virtual void Fade(size_t band, Float64 factor) = 0;
+  /// What a band remembers of the sound that it adds gets that much louder. After a factor of 0 it has heard nothing.
+  /// Of the sound's highest frequencies it then has heard that much more.
+  virtual void Fade(size_t band, Float64 factor, Float64 moreTreble) = 0;
   virtual void Clear() = 0;
   virtual OSStatus ProcessPiece(UInt32 frames, const AudioBufferList& input, AudioBufferList& output) = 0;
   void CopyGlideFrom(const IIRFilter& other);

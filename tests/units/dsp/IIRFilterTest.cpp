@@ -71,6 +71,26 @@ TEST(BiquadCoefficients, RefusesWhatCannotBeDesigned) {
   EXPECT_EQ(bins[4].magnitude, 1) << "behind the end";
 }
 
+TEST(BiquadCoefficients, StaysBetweenBothSettingsOfAGain) {
+  for (const auto type : {BiquadCoefficients::kParametric, BiquadCoefficients::kLowShelf,
+                          BiquadCoefficients::kHighShelf, BiquadCoefficients::kParametricByBandwidth}) {
+    for (const Float64 gain : {-36, 36}) {
+      BiquadCoefficients section, target;
+      section.SetQ(type, 2 * pi * 1000 / 44100, 2, -gain);
+      target.SetQ(type, 2 * pi * 1000 / 44100, 2, gain);
+      const BiquadCoefficients start = section;
+      while (!section.Approach(target)) {
+        for (const Float64 hertz : {100, 700, 1000, 1400, 10000}) {
+          const auto [least, most] = std::minmax({ResponseAt(start, hertz), ResponseAt(target, hertz)});
+          const Float64 response = ResponseAt(section, hertz);
+          ASSERT_TRUE(response > least - 1 && response < most + 1) << type << ", " << hertz << " Hz: " << response;
+        }
+      }
+      EXPECT_EQ(section, target);
+    }
+  }
+}
+
 std::vector<BiquadCoefficients> Cascade(UInt32 count) {
   std::vector<BiquadCoefficients> sections(count);
   for (UInt32 i = 0; i < count; ++i) sections[i].Set(BiquadCoefficients::kParametric, 0.1 * (i + 1), i % 2 ? -6 : 6);
@@ -135,23 +155,27 @@ TEST(IIRFilter, ComesToRestAfterIntegersRanOver) {
   EXPECT_LT(std::abs(samples[119]), 100);
 }
 
-TEST(IIRFilter, LetsSectionsComeAndGoWithoutABurst) {
+TEST(IIRFilter, LetsSectionsComeChangeAndGoWithoutABurst) {
   struct Case {
     BiquadCoefficients::Type type;
     Float64 gain;
   };
+  BiquadCoefficients highPass, farAway;
+  highPass.SetQ(BiquadCoefficients::kHighPass, 2 * pi * 80 / 44100, 0.7, 0);
+  farAway.SetQ(BiquadCoefficients::kHighShelf, 2 * pi * 15000 / 44100, 0.7, -12);
   for (const auto& [type, gain] :
        {Case{BiquadCoefficients::kLowPass, 0}, Case{BiquadCoefficients::kBandPass, 0},
         Case{BiquadCoefficients::kHighShelf, -12}, Case{BiquadCoefficients::kParametric, -12}}) {
     BiquadCoefficients section;
     section.SetQ(type, 2 * pi * 80 / 44100, 0.7, gain);
+    const BiquadCoefficients* const steps[] = {&kNothing, &section, &highPass, &section, &farAway, &section};
     for (const auto samples : {Format::kFloat32, Format::kFixed824}) {
       for (const Float64 hertz : {100, 5013}) {
         const Format format(44100, samples, 1, true);
         const auto filter = NewIIRFilter(format, format, 1);
         Float64 peak = 0;
         for (UInt32 frame = 0; frame < 69300; frame += 100) {
-          if (frame % 6300 == 0) filter->Set({frame / 6300 % 2 == 1 ? &section : &kNothing, 1});
+          if (frame % 6300 == 0) filter->Set({steps[frame / 6300 % 6], 1});
           std::array<Float32, 100> floats;
           std::array<SInt32, 100> integers;
           for (UInt32 i = 0; i < 100; ++i) {
