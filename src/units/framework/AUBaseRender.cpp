@@ -267,6 +267,7 @@ void AUBase::ScheduleParameter(std::span<const AudioUnitParameterEvent> events) 
         SafeGetElement(event.scope, event.element).GetParameter(event.parameterID);
       } else {
         SetParameter(event.parameterID, event.scope, event.element, change.value, change.bufferOffset);
+        if (StartOf(event) >= mMaxFramesPerSlice) continue;
       }
     }
     const auto place = std::upper_bound(mScheduledEvents.begin(), mScheduledEvents.end(), StartOf(event),
@@ -311,7 +312,7 @@ void AUBase::EndScheduledEvents(UInt32 frames) {
   if (mScheduledEvents.empty()) return;
   CatchRenderStatus([&] { return ApplyScheduledEvents(frames, frames), kNoError; });
   std::erase_if(mScheduledEvents, [&](AudioUnitParameterEvent& event) {
-    if (StartOf(event) <= frames || !WaitsForItsFrame(event)) return true;
+    if (StartOf(event) <= frames || event.eventType != kParameterEvent_Immediate || !RendersInSlices()) return true;
     event.eventValues.immediate.bufferOffset -= frames;
     return false;
   });

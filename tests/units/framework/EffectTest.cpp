@@ -190,6 +190,9 @@ TEST(Effect, ScheduledParametersSplitTheRender) {
   ASSERT_EQ(AudioUnitScheduleParameters(unit, &change, 1), 0);
   change.eventValues.immediate = {.bufferOffset = 13, .value = 6};  // in the render after that
   ASSERT_EQ(AudioUnitScheduleParameters(unit, &change, 1), 0);
+  AudioUnitUninitialize(unit);
+  ASSERT_EQ(unit.Set<UInt32>(kUnitProperty_MaximumFramesPerSlice, 10), 0);
+  ASSERT_EQ(AudioUnitInitialize(unit), 0);
   change.parameterID = 77;
   EXPECT_EQ(AudioUnitScheduleParameters(unit, &change, 1), kUnitError_InvalidParameter);
   ASSERT_EQ(RenderAt(unit, 10, 10, output.Prepare()), 0);
