@@ -69,6 +69,8 @@ SONORIX_EXPORT OSStatus ExtAudioFileDispose(ExtAudioFileRef file);
 
 /* Frames wanted before, frames read after; none at the end. */
 SONORIX_EXPORT OSStatus ExtAudioFileRead(ExtAudioFileRef file, UInt32* ioNumberFrames, AudioBufferList* ioData);
+/* After a failure, as on a full disk, give the same frames again: the file then holds them once. Whoever
+   goes on with others loses as many of them. */
 SONORIX_EXPORT OSStatus ExtAudioFileWrite(ExtAudioFileRef file, UInt32 numberFrames, const AudioBufferList* data);
 /* For threads that must not wait: the frames are kept and written by another thread. Call it once with 0 frames and
    no data first, on a thread that may wait, to prepare. Reports what went wrong with earlier frames. */

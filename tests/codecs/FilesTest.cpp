@@ -224,6 +224,37 @@ TEST(CompressedFiles, GoOnWhenTheDiskHasRoomAgain) {
   EXPECT_GE(ReadFrames(OpenAsFloats(folder / "out.m4a"), 1000).size(), 4 * noise.size());
 }
 
+TEST(CompressedFiles, RepeatAndLoseNothingWhenTheDiskHasRoomAgain) {
+  struct Case {
+    OSType type;
+    UInt32 formatID;
+    Float32 error;
+  };
+  Samples ramp(2 * 45000);
+  for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = static_cast<Float32>(i / 2) / 45000;
+  const auto second = ramp.begin() + 2 * 1000, third = ramp.begin() + 2 * 30000;  // within packets
+  for (const auto& [type, formatID, error] :
+       {Case{kFileType_NeXT, kFormatID_MuLaw, 0.02f}, Case{kFileType_HVF, kFormatID_IMA4, 0.001f},
+        Case{kFileType_M4A, kFormatID_Lossless, 0.0001f}}) {
+    SCOPED_TRACE(formatID);
+    const TemporaryFolder folder;
+    const AudioStreamBasicDescription format = {.sampleRate = 44100, .formatID = formatID, .channelsPerFrame = 2};
+    ExtFile recording = ExtFile::Create(folder / "out", type, format);
+    ASSERT_EQ(recording.SetClientFormat(LinearPCM(44100, 2, 32, true, true)), 0);
+    EXPECT_EQ(WriteFrames(recording, {ramp.begin(), second}), 0);
+    {
+      const FullDisk disk(20'000);
+      for (const auto end : {ramp.end(), third}) EXPECT_NE(WriteFrames(recording, {second, end}), 0);
+    }
+    EXPECT_EQ(WriteFrames(recording, {second, third}), 0);
+    EXPECT_EQ(WriteFrames(recording, {third, ramp.end()}), 0);
+    EXPECT_EQ(recording.Dispose(), 0);
+    const Samples found = ReadFrames(OpenAsFloats(folder / "out"), 1000);
+    ASSERT_EQ(found.size(), ramp.size());
+    EXPECT_LT(LargestDifference(found.data(), ramp.data(), ramp.size()), error);
+  }
+}
+
 TEST(CompressedFiles, AreClosedThoughTheDiskIsFull) {
   const TemporaryFolder folder;
   const AudioStreamBasicDescription format = {
@@ -237,6 +268,30 @@ TEST(CompressedFiles, AreClosedThoughTheDiskIsFull) {
   const FullDisk disk(std::filesystem::file_size(folder / "out.m4a"));
   EXPECT_NE(recording.Dispose(), 0);
   EXPECT_EQ(AudioFileClose(file), kFileError_NotOpen);
+}
+
+TEST(CompressedFiles, StartWhereTheyShouldThoughTheirEndDoesNotFit) {
+  const TemporaryFolder folder;
+  WriteTones(folder / "in.wav", kFramesInFile, 44100, 2);
+  const Samples written = DecodeWithPeer(folder / "in.wav", 2);
+  const AudioStreamBasicDescription format = {.sampleRate = 44100, .formatID = kFormatID_AAC, .channelsPerFrame = 2};
+  for (const OSType fileType : {kFileType_M4A, kFileType_HVF}) {
+    for (const bool atClose : {false, true}) {
+      SCOPED_TRACE(testing::Message() << fileType << atClose);
+      ExtFile recording = ExtFile::Create(folder / "out", fileType, format);
+      ASSERT_EQ(recording.SetClientFormat(LinearPCM(44100, 2, 32, true, true)), 0);
+      ASSERT_EQ(WriteFrames(recording, written), 0);
+      const auto inFile = 2 * static_cast<size_t>(recording.Get<SInt64>(kExtFileProperty_NumberFrames));
+      {
+        const FullDisk disk(std::filesystem::file_size(folder / "out"));
+        EXPECT_TRUE(atClose || WriteFrames(recording, written) != 0);
+        EXPECT_NE(recording.Dispose(), 0);
+      }
+      const Samples found = ReadFrames(OpenAsFloats(folder / "out"), 1000);
+      EXPECT_EQ(found.size(), inFile - 2 * 1024);  // without what the encoder puts before the sound
+      EXPECT_EQ(DelayOf(found, written), 0);
+    }
+  }
 }
 
 /// In the first frame of a stream, or in its cookie, stands where its speakers are.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <thread>
-#include <tuple>
 #include <utility>
 
 #include "Sonorix/AudioCodec.h"
@@ -156,15 +155,16 @@ OSStatus ExtAudioFileWriter::WriteNow(UInt32 frames, const AudioBufferList& data
   mInputConsumed = false;
   mFramesToWrite = frames;
   mDataToWrite = &data;
-  return WritePacketsFromEncoder();
+  const OSStatus status = WritePacketsFromEncoder();
+  if (status != kExtFileError_CodecUnavailable_InputNotConsumed) mFramesAhead -= std::min(frames, mFramesAhead);
+  return status;
 }
 
 OSStatus ExtAudioFileWriter::WriteToFile(UInt32 bytes, const AudioStreamPacketDescription* descriptions,
                                          UInt32& ioPackets, const void* data) {
   const Stopwatch time(TimeInIO());
   const OSStatus status = AudioFileWritePackets(mFile, true, bytes, descriptions, mPacketPosition, &ioPackets, data);
-  // After a failure the next attempt writes over samples that did fit. Compressed packets stay, and others follow them.
-  if (status != 0 && mFileFormat.IsPCM()) return status;
+  if (status != 0 && !mConverter) return status;  // the next attempt writes over what did fit
   mPacketPosition += ioPackets;
   mFramePosition += FramesOf(ioPackets, descriptions);
   return status;
@@ -176,19 +176,41 @@ OSStatus ExtAudioFileWriter::WriteInputProc(AudioConverterRef, UInt32* ioPackets
   if (outPacketDescriptions) *outPacketDescriptions = nullptr;
   *ioPackets = 0;
   if (file.mFlushing) return kNoError;  // the end of the input: the encoder gives what it holds
-  if (file.mFramesToWrite == 0) return kNoInputNow;
+  if (file.mFramesToWrite <= file.mFramesAhead) return kNoInputNow;
 
+  const UInt32 frameSize = file.mClientFormat.bytesPerFrame;
+  const UInt32 taken = std::exchange(file.mFramesAhead, file.mFramesToWrite);
+  *ioPackets = file.mFramesToWrite - taken;
   for (UInt32 i = 0; i < ioData->numberBuffers; ++i) {
-    ioData->buffers[i].data = file.mDataToWrite->buffers[i].data;
-    ioData->buffers[i].dataByteSize = file.mClientFormat.bytesPerFrame * file.mFramesToWrite;
+    ioData->buffers[i].data = static_cast<UInt8*>(file.mDataToWrite->buffers[i].data) + size_t{taken} * frameSize;
+    ioData->buffers[i].dataByteSize = frameSize * *ioPackets;
   }
-  *ioPackets = std::exchange(file.mFramesToWrite, 0);
   file.mInputConsumed = true;
   return kNoError;
 }
 
+OSStatus ExtAudioFileWriter::WriteOrKeep(UInt32 bytes, const AudioStreamPacketDescription* descriptions, UInt32 packets,
+                                         const UInt8* data) {
+  UInt32 written = mKept.packets == 0 ? packets : 0;
+  const OSStatus status = written > 0 ? WriteToFile(bytes, descriptions, written, data) : OSStatus{kNoError};
+  if (written == packets) return status;
+  const SInt64 start = descriptions ? descriptions[written].startOffset : SInt64{written} * mFileFormat.bytesPerPacket;
+  for (UInt32 i = written; descriptions && i < packets; ++i) {
+    mKept.descriptions.push_back(descriptions[i]);
+    mKept.descriptions.back().startOffset += static_cast<SInt64>(mKept.bytes.size()) - start;
+  }
+  mKept.bytes.insert(mKept.bytes.end(), data + start, data + bytes);
+  mKept.packets += packets - written;
+  return status == 0 ? OSStatus{kFileError_Position} : status;
+}
+
 OSStatus ExtAudioFileWriter::WritePacketsFromEncoder() {
-  const std::pair start(mPacketPosition, mFramePosition);
+  if (const KeptPackets kept = std::exchange(mKept, {}); kept.packets != 0) {
+    const auto* descriptions = kept.descriptions.empty() ? nullptr : kept.descriptions.data();
+    ThrowIfError(WriteOrKeep(static_cast<UInt32>(kept.bytes.size()), descriptions, kept.packets, kept.bytes.data()),
+                 "write audio file");
+  }
+  OSStatus written = kNoError;
   while (true) {
     UInt32 packets = mPacketsPerBuffer;
     AudioBufferList output = {1, {{mFileFormat.channelsPerFrame, mIOCapacity, mIOBuffer}}};
@@ -196,31 +218,28 @@ OSStatus ExtAudioFileWriter::WritePacketsFromEncoder() {
     const OSStatus status =
         AudioConverterFillComplexBuffer(mConverter.get(), WriteInputProc, this, &packets, &output, descriptions);
     if (status != 0 && status != kNoInputNow && status != kHardwareInUse) {
+      mFramesAhead = 0;  // what became of them is not known
       throw HvXException("convert audio packets (write)", status);
     }
     if (packets != 0) {
-      const UInt32 wanted = packets;
-      OSStatus written = WriteToFile(output.buffers[0].dataByteSize, descriptions, packets, mIOBuffer);
-      if (written == 0 && packets < wanted) written = kFileError_Position;
-      if (written != 0) {
-        AudioConverterReset(mConverter.get());
-        if (mFileFormat.IsPCM()) std::tie(mPacketPosition, mFramePosition) = start;
-        throw HvXException("write audio file", written);
-      }
+      const OSStatus next =
+          WriteOrKeep(output.buffers[0].dataByteSize, descriptions, packets, static_cast<const UInt8*>(mIOBuffer));
+      if (written == 0) written = next;
     }
-    if (status == kHardwareInUse) {
+    if (status != 0 || packets == 0) {
+      ThrowIfError(written, "write audio file");
+      if (status != kHardwareInUse) return kNoError;
       return mInputConsumed ? kExtFileError_CodecUnavailable_InputConsumed
                             : kExtFileError_CodecUnavailable_InputNotConsumed;
     }
-    if (status != 0 || packets == 0) return kNoError;
   }
 }
 
 OSStatus ExtAudioFileWriter::FlushEncoder() {
   if (!mConverter) return kNoError;
   mFlushing = true;
-  const OSStatus status = WritePacketsFromEncoder();
-  mFlushing = false;
+  // On a full disk the file is shorter, but its sound starts where it should.
+  const OSStatus status = CatchStatus(kMemoryFullError, -1, [&] { return WritePacketsFromEncoder(); });
   StorePriming();
   CopyEncoderCookieToFile(true);
   return status;
@@ -235,7 +254,9 @@ void ExtAudioFileWriter::StorePriming() {
       GetFileProperty(mFile, kFileProperty_PacketTableInfo, info) != 0) {
     return;
   }
+  if (mKept.packets != 0) prime.trailingFrames = 0;  // they are in a packet that did not fit
   info.validFrames += info.primingFrames + info.remainderFrames - SInt64{prime.leadingFrames} - prime.trailingFrames;
+  if (info.validFrames < 0) return;
   info.primingFrames = static_cast<SInt32>(prime.leadingFrames);
   info.remainderFrames = static_cast<SInt32>(prime.trailingFrames);
   ThrowIfError(AudioFileSetProperty(mFile, kFileProperty_PacketTableInfo, sizeof info, &info),
@@ -292,7 +313,10 @@ bool ExtAudioFileWriter::WriteWaitingFrames(bool all) noexcept {
     } while (all);
     return kNoError;
   });
-  if (error != kNoError) mAsync->KeepError(error);
+  if (error != kNoError) {
+    mAsync->KeepError(error);
+    mFramesAhead = 0;  // nobody gives these again
+  }
   return wrote;
 }
 

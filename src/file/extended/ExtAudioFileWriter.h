@@ -40,6 +40,9 @@ class ExtAudioFileWriter final : public ExtAudioFile {
   OSStatus WriteNow(UInt32 frames, const AudioBufferList& data);
   bool WriteWaitingFrames(bool all) noexcept;
   OSStatus WritePacketsFromEncoder();
+  /// Keeps the packets that do not fit on the disk, and all that follow them.
+  OSStatus WriteOrKeep(UInt32 bytes, const AudioStreamPacketDescription* descriptions, UInt32 packets,
+                       const UInt8* data);
   OSStatus WriteToFile(UInt32 bytes, const AudioStreamPacketDescription* descriptions, UInt32& ioPackets,
                        const void* data);
   OSStatus FlushEncoder();
@@ -51,9 +54,18 @@ class ExtAudioFileWriter final : public ExtAudioFile {
 
   // Frames on their way into the encoder.
   UInt32 mFramesToWrite = 0;
+  UInt32 mFramesAhead = 0;  // that it has already: after a failure the client gives them again
   const AudioBufferList* mDataToWrite = nullptr;
   bool mInputConsumed = false;
   bool mFlushing = false;
+
+  // What did not fit on the disk.
+  struct KeptPackets {
+    std::vector<UInt8> bytes;
+    std::vector<AudioStreamPacketDescription> descriptions;  // of packets that vary in size
+    UInt32 packets = 0;
+  };
+  KeptPackets mKept;
 
   std::unique_ptr<AsyncFrames> mAsync;
 };

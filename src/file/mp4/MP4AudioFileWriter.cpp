@@ -283,7 +283,7 @@ void MP4AudioFileWriter::WriteMovieBox() {
   CheckMagicCookie();
   const auto roomStart = static_cast<SInt64>(MakeMP4FileTypeBox(mFileType).size());
   std::vector<UInt8> box = SerializeMovieBox();
-  if (GetNumPackets() == 0) {
+  if (mDataOffset == 0) {
     mDataSource->WriteBytes(roomStart, box);
     return;
   }

@@ -267,7 +267,16 @@ TEST(MP4Writing, LosesNothingWhenTheDiskIsFull) {
   // Nothing of the packets that found no room stays behind the others.
   Append(file, material.packets, kFileError_Position);
   EXPECT_EQ(file.Close(), kNoError);
-  EXPECT_EQ(memory.Read().Get<UInt32>(kFileProperty_IsOptimized), 1u);
+  const OpenFile again = memory.Read();
+  EXPECT_EQ(again.Get<UInt32>(kFileProperty_IsOptimized), 1u);
+
+  MemoryFile small;
+  small.capacity = again.Get<SInt64>(kFileProperty_DataOffset) + 10;
+  OpenFile empty = small.Create(kFileType_M4A, material.format);
+  ASSERT_EQ(SetBytes(empty, kFileProperty_MagicCookie, material.cookie), kNoError);
+  EXPECT_EQ(Append(empty, material.packets, kFileError_Position), 0);
+  EXPECT_EQ(empty.Close(), kNoError);
+  EXPECT_EQ(small.Read().Get<SInt64>(kFileProperty_NumberPackets), 0);
 }
 
 /// A file of any length, of which only short writes are kept.
