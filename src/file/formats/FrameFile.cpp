@@ -14,7 +14,7 @@ void FrameFile::ScanForPackets(SInt64 packetCount, DataSource* source) {
 
   SInt64 end = mDataOffset + EndOfPackets();
   for (SInt64 listed = CountListedPackets(); listed < packetCount; ++listed) {
-    const std::optional<Packet> packet = FindPacket(file, EndOfID3Tags(file, end, fileEnd));
+    const std::optional<Packet> packet = FindPacket(file, EndOfTags(file, end, fileEnd));
     if (!packet) {
       if (!source) AllPacketsListed();
       return;

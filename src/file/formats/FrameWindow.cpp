@@ -1,12 +1,23 @@
 #include "file/formats/FrameWindow.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "id3/ID3TagBase.h"
+#include "utility/ByteReader.h"
 
 namespace {
 
 constexpr UInt64 kLargestWindow = 1 << 16;
+constexpr size_t kAPEHeaderSize = 32;
+
+/// APE tags begin and end with such a record; old ones only end with it.
+SInt64 APESize(ByteSpan bytes) {
+  constexpr std::string_view kStart = "APETAGEX";
+  if (bytes.size() < kAPEHeaderSize || !std::ranges::equal(bytes.first(kStart.size()), kStart)) return 0;
+  const bool isHeader = bytes[23] & 0x20;
+  return kAPEHeaderSize + (isHeader ? SInt64{LoadLittle<UInt32>(&bytes[12])} : 0);
+}
 
 }  // namespace
 
@@ -27,9 +38,10 @@ ByteSpan FrameWindow::BytesAt(SInt64 position, size_t count) {
   return ByteSpan(mBuffer.get(), mCount).subspan(position - mStart);
 }
 
-SInt64 EndOfID3Tags(FrameWindow& part, SInt64 position, SInt64 fileEnd) {
+SInt64 EndOfTags(FrameWindow& part, SInt64 position, SInt64 fileEnd) {
   while (true) {
-    const UInt32 size = ID3Size(part.BytesAt(position, ID3TagBase::kTagHeaderSize));
+    const ByteSpan header = part.BytesAt(position, kAPEHeaderSize);
+    const SInt64 size = std::max<SInt64>(ID3Size(header), APESize(header));
     if (size == 0 || size > fileEnd - position) return position;
     position += size;
   }

@@ -24,4 +24,4 @@ class FrameWindow {
 
 /// Where the tags end that lie at a position of a file, of which the window may be a part. Files that were joined have
 /// some in their midst. One that tells of more bytes than the file has is damaged: what is behind it still counts.
-SInt64 EndOfID3Tags(FrameWindow& part, SInt64 position, SInt64 fileEnd);
+SInt64 EndOfTags(FrameWindow& part, SInt64 position, SInt64 fileEnd);

@@ -140,7 +140,7 @@ void MPEGAudioFile::OpenFromDataSource() {
 /// Files are joined by simply appending them. Then the first one's information does not tell of the others.
 bool MPEGAudioFile::HasOtherStreamBehind(FrameWindow& file, const MPEGFrame& first) {
   if (mInformation.end == 0 || file.End() == DataSource::kUnknownSize) return false;
-  return MPEGFrameFinder(file).HasStream(first, EndOfID3Tags(file, mInformation.end, file.End()));
+  return MPEGFrameFinder(file).HasStream(first, EndOfTags(file, mInformation.end, file.End()));
 }
 
 void MPEGAudioFile::ReadTrailingTag() {

@@ -182,7 +182,10 @@ TEST(MPEGAudioFile, ReadsAllOfFilesThatWereJoined) {
   std::vector<UInt8> tag = {'I', 'D', '3', 3, 0, 0, 0, 0, 78, 16};
   for (int i = 0; i < 1000; ++i) tag.insert(tag.end(), {0xFF, 0xFB, 0x90, 0x64, 0, 0, 0, 0, 0, 0});
   const std::vector<UInt8> damagedTag = {'I', 'D', '3', 3, 0, 0, 0x7F, 0x7F, 0x7F, 0x7F};
-  const std::vector<UInt8> foreignTag = {'A', 'P', 'E', 'T', 'A', 'G', 'E', 'X'};
+  std::vector<UInt8> foreignTag = {'A', 'P', 'E', 'T', 'A', 'G', 'E', 'X', 0xD0, 7, 0, 0, 0x10, 0x27, 0, 0, 1};
+  foreignTag.resize(32);
+  foreignTag[23] = 0xA0;
+  foreignTag.insert(foreignTag.end(), tag.begin() + 10, tag.end());
   for (const char* options : {"-V 3", "-b 128 --id3v1-only --tt Title"}) {
     const std::vector<UInt8> part = ReadWholeFile(MakeMP3(folder, options));
     const auto count = MemoryFile(part).Read().Get<SInt64>(kFileProperty_NumberPackets);
